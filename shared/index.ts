@@ -1,0 +1,2 @@
+// Records and protocols that cross a process or a page boundary, behind one door.
+export {};

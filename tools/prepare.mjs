@@ -1,0 +1,86 @@
+// The first step of `npm start` and `npm test` on any machine: packages, a browser, and what window tests need.
+// It runs before anything is installed, so it uses nothing but Node.
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../shell/chromium/findBrowser.mjs';
+
+export const ROOT = fileURLToPath(new URL('..', import.meta.url));
+
+/** Ends the program with one sentence that says what to do. */
+export function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function run(command, args) {
+  return (
+    spawnSync(command, args, { cwd: ROOT, stdio: 'inherit', shell: process.platform === 'win32' }).status ===
+    0
+  );
+}
+
+function lockedVersions(file) {
+  try {
+    const { packages } = JSON.parse(readFileSync(join(ROOT, file), 'utf8'));
+    return new Map(
+      Object.entries(packages)
+        .filter(([path]) => path !== '')
+        .map(([path, { version }]) => [path, version]),
+    );
+  } catch {
+    return null;
+  }
+}
+
+/** Installed packages are current when everything that npm recorded has the version the lock file names. */
+function packagesAreCurrent() {
+  const wanted = lockedVersions('package-lock.json');
+  const installed = lockedVersions('node_modules/.package-lock.json');
+  if (!wanted || !installed || !existsSync(join(ROOT, 'node_modules/vite'))) return false;
+  return [...installed].every(([path, version]) => wanted.get(path) === version);
+}
+
+export function ensurePackages() {
+  if (packagesAreCurrent()) return;
+  console.log('Installing packages …');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund']))
+    fail('The packages could not be installed: check the network, then run "npm ci".');
+}
+
+function hasCommand(name) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
+}
+
+function installDebianPackages(names) {
+  if (process.platform !== 'linux' || process.getuid() !== 0 || !hasCommand('apt-get')) return false;
+  console.log(`Installing ${names.join(', ')} …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const apt = (...args) =>
+    spawnSync('apt-get', args, { stdio: ['ignore', 'ignore', 'inherit'], env }).status === 0;
+  return apt('update', '-qq') && apt('install', '-y', '-qq', '--no-install-recommends', ...names);
+}
+
+/** @returns {string} the browser's path */
+export function ensureBrowser() {
+  const found =
+    findBrowser() ??
+    (process.env.TESSEL_BROWSER ? null : installDebianPackages(['chromium']) && findBrowser());
+  if (found) return found;
+  if (process.env.TESSEL_BROWSER)
+    fail(`TESSEL_BROWSER names no program that can be started: ${process.env.TESSEL_BROWSER}`);
+  return fail(
+    'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.',
+  );
+}
+
+/** Window tests on Linux run on a virtual display of their own. */
+export function ensureWindowTools() {
+  if (process.platform !== 'linux') return;
+  const missing = Object.entries({ xvfb: 'Xvfb', openbox: 'openbox', xdotool: 'xdotool' })
+    .filter(([, command]) => !hasCommand(command))
+    .map(([name]) => name);
+  if (missing.length > 0 && !installDebianPackages(missing))
+    fail(`The window tests need these packages: ${missing.join(', ')}.`);
+}

@@ -1,0 +1,84 @@
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import type { Reporter, TestModule } from 'vitest/node';
+import { webGpuFlags } from './shell/chromium/browserFlags.mjs';
+import { findBrowser } from './shell/chromium/findBrowser.mjs';
+
+/** Ends the run with one plain line that any script can read. */
+const closingLine: Reporter = {
+  onTestRunEnd(modules: readonly TestModule[]) {
+    const tests = modules.flatMap((module) => [...module.children.allTests()]);
+    const count = (state: string) => tests.filter((test) => test.result().state === state).length;
+    console.log(`${count('passed')} passed, ${count('failed')} failed, ${count('skipped')} skipped`);
+  },
+};
+
+const ignored = ['**/node_modules/**', '**/dist/**'];
+
+export default defineConfig({
+  define: { DEV_BUILD: true },
+  test: {
+    reporters: ['default', closingLine],
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['*/**/*.test.{ts,tsx}'],
+          exclude: [...ignored, '**/*.page.test.*', 'tests/**'],
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        extends: true,
+        // Named here so that the first test to need one doesn't make the page load again.
+        optimizeDeps: {
+          include: [
+            '@react-three/fiber',
+            'react',
+            'react-dom/client',
+            'react/jsx-dev-runtime',
+            'react/jsx-runtime',
+            'three',
+            'three/tsl',
+            'three/webgpu',
+          ],
+        },
+        test: {
+          name: 'page',
+          include: ['**/*.page.test.{ts,tsx}'],
+          exclude: ignored,
+          sequence: { groupOrder: 1 },
+          testTimeout: 60_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: {
+                executablePath: findBrowser() ?? undefined,
+                args: [
+                  ...webGpuFlags(),
+                  '--autoplay-policy=no-user-gesture-required',
+                  '--use-fake-ui-for-media-stream',
+                  '--use-fake-device-for-media-stream',
+                ],
+              },
+            }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'window',
+          include: ['tests/**/*.test.ts'],
+          sequence: { groupOrder: 2 },
+          fileParallelism: false,
+          testTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
