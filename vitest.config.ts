@@ -13,6 +13,10 @@ const closingLine: Reporter = {
   },
 };
 
+// `npm run bench` runs the files named *.bench.ts instead: they print figures and judge nothing.
+const kind = process.env.TESSEL_BENCH ? 'bench' : 'test';
+const benchFlags = kind === 'bench' ? ['--disable-dawn-features=timestamp_quantization'] : [];
+
 const ignored = ['**/node_modules/**', '**/dist/**'];
 
 export default defineConfig({
@@ -24,8 +28,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['*/**/*.test.{ts,tsx}'],
-          exclude: [...ignored, '**/*.page.test.*', 'tests/**'],
+          include: [`*/**/*.${kind}.{ts,tsx}`],
+          exclude: [...ignored, '**/*.page.*', 'tests/**'],
           sequence: { groupOrder: 0 },
         },
       },
@@ -46,7 +50,7 @@ export default defineConfig({
         },
         test: {
           name: 'page',
-          include: ['**/*.page.test.{ts,tsx}'],
+          include: [`**/*.page.${kind}.{ts,tsx}`],
           exclude: ignored,
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
@@ -59,6 +63,7 @@ export default defineConfig({
                 executablePath: findBrowser() ?? undefined,
                 args: [
                   ...webGpuFlags(),
+                  ...benchFlags,
                   '--autoplay-policy=no-user-gesture-required',
                   '--use-fake-ui-for-media-stream',
                   '--use-fake-device-for-media-stream',
@@ -73,7 +78,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'window',
-          include: ['tests/**/*.test.ts'],
+          include: [`tests/**/*.${kind}.ts`],
           sequence: { groupOrder: 2 },
           fileParallelism: false,
           testTimeout: 60_000,
