@@ -1,2 +1,5 @@
 /** True in the build that page tests use, false in what people start; fixed when the pages are built. */
 declare const DEV_BUILD: boolean;
+
+/** The page's only way to the main process; missing where no desktop stands behind the page, as in tests. */
+declare var desktopApi: import('#shared').DesktopApi | undefined;

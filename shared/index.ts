@@ -1,2 +1,3 @@
 // Records and protocols that cross a process or a page boundary, behind one door.
-export {};
+export * from './desktopApi';
+export * from './desktopChannels';
