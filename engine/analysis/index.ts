@@ -1,1 +1,5 @@
+export * from './audioSourceSession';
+export * from './liveInputError';
 export * from './liveInputKinds';
+export * from './liveInputSelection';
+export * from './liveInputStatus';
