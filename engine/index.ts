@@ -1,4 +1,6 @@
 // The engine's one door: every operation and constant that another room uses.
 
+export * from './acoustics';
 export * from './analysis';
 export * from './clamp';
+export * from './contracts';

@@ -1,0 +1,2 @@
+export * from './audioFeatureBasis';
+export * from './modalTransition';
