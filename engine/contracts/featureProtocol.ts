@@ -2,7 +2,7 @@
 export type BoundaryMode = 'neumann' | 'dirichlet';
 
 /** Where a PCM stream stands in its source; "draining" means that the source has ended and silence follows. */
-export type AudioSourcePhase = 'running' | 'paused' | 'draining';
+export type PcmSourcePhase = 'running' | 'paused' | 'draining';
 
 export const FEATURE_PROTOCOL_VERSION = 3;
 
@@ -79,7 +79,7 @@ export interface AudioFeatureObservationPacket extends PacketRevisions {
   readonly endSample: number;
   readonly inputEndSample: number;
   readonly preparationDelayFrames: number;
-  readonly sourcePhase: AudioSourcePhase;
+  readonly sourcePhase: PcmSourcePhase;
   readonly pressure: Float64Array;
   readonly velocity: Float64Array;
   readonly pressureMoments: Float64Array;
