@@ -3,7 +3,17 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
-const ROOMS = ['engine', 'shared', 'renderer', 'desktop', 'desktop/bridges', 'shell', 'tools', 'tests'];
+const ROOMS = [
+  'engine',
+  'shared',
+  'renderer',
+  'desktop',
+  'desktop/bridges',
+  'shell',
+  'shell/chromium/page',
+  'tools',
+  'tests',
+];
 
 function run(title, command, args) {
   return new Promise((resolve) => {

@@ -1,0 +1,5 @@
+import type { ParentConnection } from '../../api';
+
+export function connectToParent(): ParentConnection {
+  throw new Error('Utilities can not be started yet.');
+}
