@@ -4,13 +4,7 @@ export type AudioFeatureRuntimeState = 'idle' | 'starting' | 'ready' | 'failed' 
 
 /** How far the current input has come, from being armed to ringing out. */
 export type AudioFeatureRuntimePhase =
-  | 'idle'
-  | 'armed'
-  | 'running'
-  | 'draining'
-  | 'pausing'
-  | 'paused'
-  | 'faulted';
+  'idle' | 'armed' | 'running' | 'draining' | 'pausing' | 'paused' | 'faulted';
 
 /** How the analysis of this page's sound is doing, with the reason of its last change of state. */
 export interface AudioFeatureRuntimeStatus extends FeaturePacketJoinerStatus {
