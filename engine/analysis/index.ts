@@ -3,6 +3,8 @@ export * from './audioFeatureBasesEqual';
 export * from './audioSourceSession';
 export * from './featureEpoch';
 export * from './featurePacketJoiner';
+export * from './liveInputAnalysis';
+export * from './liveInputCapture';
 export * from './liveInputError';
 export * from './liveInputKinds';
 export * from './liveInputSelection';
