@@ -1,0 +1,2 @@
+export * from './approachExponentially';
+export * from './clamp';
