@@ -54,7 +54,12 @@ export function createOctantTextures(
 ): ObserverPresentation & { dispose(): void } {
   const upload = (values: Float32Array) => {
     const data = type === FloatType ? values : Uint16Array.from(values, DataUtils.toHalfFloat);
-    const texture = new Data3DTexture(data as Float32Array<ArrayBuffer>, OCTANT_NODES, OCTANT_NODES, OCTANT_NODES);
+    const texture = new Data3DTexture(
+      data as Float32Array<ArrayBuffer>,
+      OCTANT_NODES,
+      OCTANT_NODES,
+      OCTANT_NODES,
+    );
     texture.type = type;
     texture.minFilter = texture.magFilter = LinearFilter;
     texture.wrapS = texture.wrapT = texture.wrapR = ClampToEdgeWrapping;

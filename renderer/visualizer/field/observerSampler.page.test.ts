@@ -69,7 +69,10 @@ test.for(PROBE_BACKENDS)('a ray reads the observer in every octant ($backend)', 
         ],
       ];
       expected.flat().forEach((value, at) => {
-        expect([...geometry[index]!, ...along[index]!][at], `sample ${index}, value ${at}`).toBeCloseTo(value, digits);
+        expect([...geometry[index]!, ...along[index]!][at], `sample ${index}, value ${at}`).toBeCloseTo(
+          value,
+          digits,
+        );
       });
     }
     textures.dispose();
