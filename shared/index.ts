@@ -1,3 +1,5 @@
 // Records and protocols that cross a process or a page boundary, behind one door.
+
+export * from './captureApplication';
 export * from './desktopApi';
 export * from './desktopChannels';
