@@ -1,0 +1,72 @@
+import type { OutputMode, RenderQualityProfile } from '#engine';
+import type { MRTNode, RenderTarget, Texture, UniformNode } from 'three/webgpu';
+
+/** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
+export type PostPipeline = {
+  /** Draws a frame into the renderer's output: the canvas, or the output target that is set. */
+  readonly render: () => void;
+  readonly dispose: () => void;
+};
+
+/** What the last stages of a pipeline do with the composed light. */
+export type OutputTopology = {
+  readonly outputMode: OutputMode;
+  readonly temporalHistoryEnabled: boolean;
+  readonly smaaEnabled: boolean;
+};
+
+export const CHECKPOINT_AOV_MODES = ['off', 'base', 'current'] as const;
+export type CheckpointAovMode = (typeof CHECKPOINT_AOV_MODES)[number];
+
+/** The bloom controls as the shaders read them. */
+export type BloomUniforms = {
+  /** 1 or 0. */
+  readonly enabled: UniformNode<'float'>;
+  readonly strength: UniformNode<'float'>;
+  readonly radius: UniformNode<'float'>;
+  readonly threshold: UniformNode<'float'>;
+};
+
+/** A stage that keeps targets of its own and can be switched on and off with the rest of the picture unchanged. */
+export type PostStage = { readonly dispose: () => void };
+
+/** The stage that draws the scene itself; whatever is compiled ahead of time compiles for its target. */
+export type ScenePass = PostStage & {
+  readonly renderTarget: RenderTarget;
+  readonly getMRT: () => MRTNode | null;
+};
+
+/** Light spilling from what is brighter than the threshold. */
+export type BloomPass = PostStage & Omit<BloomUniforms, 'enabled'>;
+
+/**
+ * One post pipeline's stages and switches, for whoever steers the picture: the controls, the temporal history, and
+ * the diagnostics that tell which stages a frame went through.
+ */
+export type PostNodes = {
+  readonly scenePass: ScenePass;
+  readonly sceneColor: Texture;
+  /** Temporal anti-aliasing, or null where the profile has none. */
+  readonly traaNode: PostStage | null;
+  readonly bloomPass: BloomPass | null;
+  readonly bloomPasses: readonly BloomPass[];
+  readonly bloomUniforms: BloomUniforms;
+  readonly outputUniforms: { readonly backgroundColor: UniformNode<'color'> };
+  /** 1 uses the temporal history, 0 shows the current frame alone. */
+  readonly temporalHistoryBlendUniform: UniformNode<'float'>;
+  temporalHistoryCutFramesRemaining: number;
+  /** The morphological anti-aliasing in use, or null. */
+  smaaNode: PostStage | null;
+  readonly carrierTruthEnabled: boolean;
+  readonly renderProfile: RenderQualityProfile;
+  readonly checkpointAovMode: CheckpointAovMode;
+  /** The raymarch's own quantities by attachment name, where a checkpoint mode asks for them. */
+  readonly checkpointAovs: ReadonlyMap<string, Texture> | null;
+  visualIdleFinalized?: boolean;
+  /** Rebuilds the last stages for another topology. */
+  readonly composeOutput: (topology: OutputTopology) => void;
+  readonly fallbackOutputPipeline: boolean;
+  __tesselOutputTopologyKey: string;
+  __tesselOutputTopologyTemporalEnabled: boolean;
+  __tesselOutputTopologySmaaEnabled: boolean;
+};
