@@ -1,5 +1,5 @@
-import { normalizeOutputMode, OUTPUT_MODES, type OutputMode, RENDER_DEFAULTS } from '#engine';
-import type { PostNodes, PostPipeline } from './postNodes';
+import { RENDER_DEFAULTS } from '#engine';
+import type { OutputMode, PostNodes, PostPipeline } from './postNodes';
 
 type TopologyKeyParts = {
   carrierTruthEnabled?: boolean;
@@ -25,7 +25,7 @@ export function resolveSmaaEnabled(
   requested?: boolean | null,
   outputMode?: OutputMode | null,
 ): boolean {
-  if (postNodes.carrierTruthEnabled || normalizeOutputMode(outputMode) === OUTPUT_MODES.transparent) {
+  if (postNodes.carrierTruthEnabled || outputMode === 'transparent') {
     return false;
   }
   return requested ?? postNodes.__tesselOutputTopologySmaaEnabled ?? RENDER_DEFAULTS.smaaEnabled;
@@ -46,7 +46,12 @@ export function applyOutputTopology(
   const temporalHistoryEnabled = resolveTemporalHistoryEnabled(postNodes, requested.temporalHistoryEnabled);
   const smaaEnabled = resolveSmaaEnabled(postNodes, requested.smaaEnabled, outputMode);
   const { carrierTruthEnabled } = postNodes;
-  const key = buildOutputTopologyKey({ carrierTruthEnabled, outputMode, smaaEnabled, temporalHistoryEnabled });
+  const key = buildOutputTopologyKey({
+    carrierTruthEnabled,
+    outputMode,
+    smaaEnabled,
+    temporalHistoryEnabled,
+  });
   if (key === postNodes.__tesselOutputTopologyKey) return false;
   postNodes.composeOutput({ outputMode, temporalHistoryEnabled, smaaEnabled });
   postNodes.__tesselOutputTopologyKey = key;

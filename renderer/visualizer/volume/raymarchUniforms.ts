@@ -1,6 +1,6 @@
-import { RAYMARCH_DEFAULTS, RENDER_DEFAULTS, SIMULATION_DEFAULTS } from '#engine';
 import { uniform } from 'three/tsl';
 import { Color, type UniformNode } from 'three/webgpu';
+import { RAYMARCH_DEFAULTS, RENDER_DEFAULTS, SIMULATION_DEFAULTS } from '#engine';
 
 /**
  * What the operator and the runtime tell the materials of the volume and of the idle logo: one GPU uniform for
