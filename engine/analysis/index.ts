@@ -1,6 +1,7 @@
 export * from './audioFeatureAuthorityRole';
 export * from './audioFeatureBasesEqual';
 export * from './audioSourceSession';
+export * from './deriveLiveInputRuntimeStatus';
 export * from './featureEpoch';
 export * from './featurePacketJoiner';
 export * from './liveInputAnalysis';

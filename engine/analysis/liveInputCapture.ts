@@ -1,3 +1,4 @@
+import { AUDIO_DEFAULTS } from '../controls/defaults';
 import { isLoopbackLiveInputDeviceKind } from './liveInputKinds';
 
 /** The processing that the platform is asked to apply to an acoustic input device. */
@@ -18,6 +19,17 @@ const UNPROCESSED: LiveInputCaptureSettings = Object.freeze({
   noiseSuppression: false,
   autoGainControl: false,
 });
+
+/** Each flag as it is given, or its default. */
+export function normalizeLiveInputCaptureSettings(
+  settings: { readonly [Flag in keyof LiveInputCaptureSettings]?: unknown } | null = {},
+): LiveInputCaptureSettings {
+  return {
+    echoCancellation: Boolean(settings?.echoCancellation ?? AUDIO_DEFAULTS.echoCancellation),
+    noiseSuppression: Boolean(settings?.noiseSuppression ?? AUDIO_DEFAULTS.noiseSuppression),
+    autoGainControl: Boolean(settings?.autoGainControl ?? AUDIO_DEFAULTS.autoGainControl),
+  };
+}
 
 export function cloneLiveInputCaptureSettings(
   settings?: Partial<LiveInputCaptureSettings> | null,

@@ -7,9 +7,9 @@ import type {
   LiveInputSelection,
   PreparedPcmInput,
 } from '#engine';
+import type { PcmAnalysisConsumer, PcmSourceSnapshot } from '../pcmAnalysisConsumer';
 import type { AudioClockSnapshot } from './audioClock';
 import type { AudioSessionStatus, AudioTransportState } from './audioSessionStatus';
-import type { PcmAnalysisConsumer, PcmSourceSnapshot } from './pcmAnalysisConsumer';
 
 /** What opens the sound of an application or of the whole system, which no page can reach by itself. */
 export interface NativeInputProvider {
