@@ -3,3 +3,4 @@
 export * from './captureApplication';
 export * from './desktopApi';
 export * from './desktopChannels';
+export * from './desktopPublicConfig';
