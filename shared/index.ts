@@ -4,3 +4,4 @@ export * from './captureApplication';
 export * from './desktopApi';
 export * from './desktopChannels';
 export * from './desktopPublicConfig';
+export * from './makerAddresses';

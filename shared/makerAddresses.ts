@@ -1,0 +1,17 @@
+/**
+ * Where the application sends people who want to read on. The maker's hosts are settings of each build; these
+ * lead nowhere, so that a build without settings of its own can't reach somebody else.
+ */
+export const MAKER_ADDRESSES = {
+  site: 'https://tessel.example',
+  wwwSite: 'https://www.tessel.example',
+  downloads: 'https://downloads.tessel.example',
+  api: 'https://api.tessel.example',
+} as const;
+
+/** Outside sites on which the maker has pages that the interface links to. */
+export const OUTSIDE_ADDRESSES = {
+  sourceCode: 'https://github.com',
+  x: 'https://x.com',
+  instagram: 'https://www.instagram.com',
+} as const;
