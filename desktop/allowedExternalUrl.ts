@@ -23,8 +23,7 @@ export type ExternalUrlRefusal =
 
 /** Whether an address may be opened in the system's browser, in the form in which to open it. */
 export type ExternalUrlDecision =
-  | { ok: true; reason: null; url: string }
-  | { ok: false; reason: ExternalUrlRefusal; url: string | null };
+  { ok: true; reason: null; url: string } | { ok: false; reason: ExternalUrlRefusal; url: string | null };
 
 export function parseUrl(value: unknown): URL | null {
   try {

@@ -9,8 +9,10 @@ import {
 function fakePage(url = 'file:///app/renderer/index.html') {
   return { mainFrame: { url } } as PageMessageEvent['sender'];
 }
-const fromPage = (sender: PageMessageEvent['sender'], senderFrame: { url: string } | null = sender.mainFrame) =>
-  ({ sender, senderFrame, ports: [] }) as PageMessageEvent;
+const fromPage = (
+  sender: PageMessageEvent['sender'],
+  senderFrame: { url: string } | null = sender.mainFrame,
+) => ({ sender, senderFrame, ports: [] }) as PageMessageEvent;
 
 /** Channels whose messages the test sends by hand. */
 function fakeRegistry() {

@@ -66,9 +66,7 @@ export function isIpcFromWindowMainFrame(
 
 /** Whether a message comes from the top frame of a page that shows this entry, whatever its query and fragment. */
 export function isIpcFromEntryMainFrame(event: PageMessageEvent, entryUrl: string | null): boolean {
-  return Boolean(
-    isFromMainFrame(event) && entryUrl && isSameEntry(event.senderFrame?.url ?? '', entryUrl),
-  );
+  return Boolean(isFromMainFrame(event) && entryUrl && isSameEntry(event.senderFrame?.url ?? '', entryUrl));
 }
 
 function isSameEntry(address: string, entryUrl: string) {

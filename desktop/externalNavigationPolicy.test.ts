@@ -82,7 +82,9 @@ describe('a page under the policy', () => {
   });
 
   test('opens no windows, and each allowed address once outside, until the rules are detached', () => {
-    const { policy, openExternal } = policyWithLog(vi.fn(async () => Promise.reject(new Error('no browser'))));
+    const { policy, openExternal } = policyWithLog(
+      vi.fn(async () => Promise.reject(new Error('no browser'))),
+    );
     const { page, openWindow, navigate } = fakePage();
     const detach = policy.installWebContents(page);
     expect(policy.installWebContents(page)).toBe(detach);

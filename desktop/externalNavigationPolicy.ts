@@ -35,7 +35,9 @@ export function createExternalNavigationPolicy({
   const externalOrigins = new Set(
     allowedExternalOrigins.map(normalizeAllowedOrigin).filter((origin) => origin !== null),
   );
-  const internalTargets = new Set(allowedInternalUrls.map(internalTarget).filter((target) => target !== null));
+  const internalTargets = new Set(
+    allowedInternalUrls.map(internalTarget).filter((target) => target !== null),
+  );
   const installed = new WeakMap<NavigatingPage, () => void>();
 
   async function openAllowedExternalUrl(address: unknown): Promise<ExternalUrlDecision> {
