@@ -23,7 +23,14 @@ function sleepingComputer(recoverAfterSystemResume: ResumableOutput['recoverAfte
     output.phase = phase;
     power.emit('suspend');
   };
-  return { power, runtime, onRecoveryError, recoverAfterSystemResume, sleepIn, wake: () => power.emit('resume') };
+  return {
+    power,
+    runtime,
+    onRecoveryError,
+    recoverAfterSystemResume,
+    sleepIn,
+    wake: () => power.emit('resume'),
+  };
 }
 
 describe('after a sleep', () => {

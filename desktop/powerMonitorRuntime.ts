@@ -35,7 +35,9 @@ export function shouldRecoverAfterResume(status: ResumableOutputStatus | null): 
   return RESUME_RECOVERY_PHASES.includes(readOrchestrationPhase(status) ?? '');
 }
 
-export function createInterruptedOutputSnapshot(status: ResumableOutputStatus | null): InterruptedOutputSnapshot {
+export function createInterruptedOutputSnapshot(
+  status: ResumableOutputStatus | null,
+): InterruptedOutputSnapshot {
   return {
     phase: readOrchestrationPhase(status),
     helperRunning: status?.helperRunning === true,

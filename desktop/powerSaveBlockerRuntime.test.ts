@@ -17,10 +17,22 @@ function fakeBlocker() {
 }
 
 test.each([
-  [['idle', 'transitioning-live', 'live'], [0, 0, 1]],
-  [['live', 'transitioning-live', 'transitioning-live', 'live', 'live'], [1, 1, 1, 1, 1]],
-  [['live', 'recovering', 'transitioning-live', 'live'], [1, 0, 0, 1]],
-  [['live', null, 'transitioning-live'], [1, 0, 0]],
+  [
+    ['idle', 'transitioning-live', 'live'],
+    [0, 0, 1],
+  ],
+  [
+    ['live', 'transitioning-live', 'transitioning-live', 'live', 'live'],
+    [1, 1, 1, 1, 1],
+  ],
+  [
+    ['live', 'recovering', 'transitioning-live', 'live'],
+    [1, 0, 0, 1],
+  ],
+  [
+    ['live', null, 'transitioning-live'],
+    [1, 0, 0],
+  ],
 ])('through %j the screens are kept awake by %j blockers', (phases, expected) => {
   const powerSaveBlocker = fakeBlocker();
   const runtime = createPowerSaveBlockerRuntime({ powerSaveBlocker });
