@@ -1,6 +1,7 @@
 // The engine's one door: every operation and constant that another room uses.
 export * from './acoustics';
 export * from './analysis';
+export * from './camera';
 export * from './contracts';
 export * from './controls';
 export * from './numbers';

@@ -1,2 +1,3 @@
 export * from './approachExponentially';
 export * from './clamp';
+export * from './readNumber';

@@ -1,0 +1,5 @@
+export * from './cameraCommand';
+export * from './cameraIntent';
+export * from './cameraOrbit';
+export * from './cameraPose';
+export * from './cameraPresets';
