@@ -1,1 +1,144 @@
-export {};
+// The main process, in the order in which it happens: what is set up while the program loads, what is built once
+// windows can be made, and how everything ends. A new service takes its place in that order, and in the quit
+// sequence; the comments say where the larger ones belong.
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { readErrorMessage } from '#engine';
+import { createShell } from '#shell';
+import { createDesktopMenuTemplate } from './applicationMenu';
+import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './authorizedChannelHost';
+import { installDesktopClipboardIpc } from './clipboardIpc';
+import { createShowEndConfirmation } from './confirmShowEnd';
+import { createExternalNavigationPolicy } from './externalNavigationPolicy';
+import { createMainWindow } from './mainWindow';
+import { installMainWindowIpc } from './mainWindowIpc';
+import { installDesktopPermissionHandlers } from './permissions';
+import { installProcessCrashDiagnostics, logChildProcessGone } from './processDiagnostics';
+import { createQuitSequence } from './quitSequence';
+import { resolveDesktopRendererLocations } from './rendererLocations';
+import { applyDesktopRuntimeProfile } from './runtimeProfile';
+import { createShowEndGuard } from './showEndGuard';
+import { createSingleInstanceRuntime } from './singleInstance';
+
+const APP_USER_MODEL_ID = 'example.tessel.desktop';
+
+const programFolder = dirname(fileURLToPath(import.meta.url));
+const rendererLocations = resolveDesktopRendererLocations(programFolder);
+const devPerfProbeEnabled = process.env.TESSEL_DEV_PERF_PROBE === '1';
+
+// ------------------------------------------------------------------------------------------ while the program loads
+
+const shell = createShell({ pagesFolder: rendererLocations.folder });
+const { app, platform } = shell;
+
+applyDesktopRuntimeProfile(app);
+if (devPerfProbeEnabled) app.appendSwitch('enable-precise-memory-info');
+// Crash reporting comes next: before anything that could crash.
+
+const showEndGuard = createShowEndGuard({
+  confirm: createShowEndConfirmation({
+    dialogs: shell.dialogs,
+    platform,
+    getMainWindow: () => mainWindow.get(),
+  }),
+});
+
+const quitSequence = createQuitSequence({
+  quit: app.quit,
+  confirmEnd: showEndGuard.confirmEnd,
+  disposeAppRuntime,
+});
+
+const mainWindow = createMainWindow({
+  shell,
+  entryUrl: rendererLocations.main,
+  windowOptions: {
+    bridge: { scriptPath: join(programFolder, 'bridges', 'main.js'), values: { devPerfProbeEnabled } },
+    icon: findAppIcon(),
+    show: process.env.TESSEL_SMOKE_BACKGROUND !== '1',
+  },
+  showEndGuard,
+  quitSequence,
+  onLoadFailed: failToStart,
+});
+
+/** Channels that only the main window's page may use. */
+const operatorChannelHost = createAuthorizedChannelHost({
+  registry: shell.channels,
+  authorize: (event) => isIpcFromWindowMainFrame(event, mainWindow.get()),
+});
+
+app.setAppUserModelId(APP_USER_MODEL_ID);
+installProcessCrashDiagnostics();
+
+const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
+if (!singleInstance.primary) quitSequence.letThrough();
+// The services that keep a live output awake, and bring it back after a sleep, start here together with outputs.
+
+app.once('ready', () => {
+  startDesktopApp().catch(failToStart);
+});
+app.on('child-process-gone', logChildProcessGone);
+app.on('before-quit', quitSequence.handleBeforeQuit);
+app.on('window-all-closed', () => {
+  // On macOS an application goes on without windows.
+  if (platform !== 'darwin') app.quit();
+});
+
+// --------------------------------------------------------------------------------------- once windows can be made
+
+async function startDesktopApp() {
+  if (!singleInstance.primary) return;
+
+  // Rules for pages, before there are any.
+  installDesktopPermissionHandlers(shell.sessions);
+  const navigationPolicy = createExternalNavigationPolicy({
+    allowedInternalUrls: [rendererLocations.main],
+    openExternal: shell.openExternal,
+  });
+  app.on('page-created', (page) => {
+    navigationPolicy.installWebContents(page);
+  });
+
+  // Services that pages reach through channels, in this order: audio capture, clipboard, legal terms, changelog,
+  // support, parameter automation, outputs, updates. All of them stand before the first page can ask.
+  installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
+  installMainWindowIpc(operatorChannelHost, {
+    getMainWindow: mainWindow.get,
+    showEndGuard,
+    dialogs: shell.dialogs,
+    demoAudioPath: rendererLocations.demoAudioPath,
+  });
+
+  mainWindow.createWindow();
+  shell.setApplicationMenu(
+    createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
+  );
+
+  app.on('activate', () => {
+    if (shell.getAllWindows().length === 0) mainWindow.createWindow();
+  });
+}
+
+function findAppIcon() {
+  const path = join(app.getAppPath(), 'build', 'icon.png');
+  return existsSync(path) ? path : undefined;
+}
+
+// ------------------------------------------------------------------------------------------------------ how it ends
+
+/** Takes down what `startDesktopApp` has built: audio capture first and alone, then outputs and updates together. */
+async function disposeAppRuntime() {
+  singleInstance.dispose();
+}
+
+/** An application that can't start says so and makes room for the next attempt. */
+async function failToStart(error: unknown) {
+  console.error('[start-up] failed', error);
+  try {
+    await shell.dialogs.showErrorBox('Tessel could not start', readErrorMessage(error));
+  } finally {
+    app.exit(1);
+  }
+}

@@ -1,0 +1,48 @@
+import { readFile } from 'node:fs/promises';
+import { DESKTOP_CHANNELS, type DemoAudioFile, type DesktopFullscreenState } from '#shared';
+import type { AppWindow, ChannelRegistry, Dialogs, FileFilter } from '#shell';
+import { getWindowFullscreenState } from './mainWindow';
+import type { ShowEndGuard } from './showEndGuard';
+
+const AUDIO_FILE_FILTERS: readonly FileFilter[] = [
+  { name: 'Audio', extensions: ['mp3', 'wav', 'ogg', 'flac', 'aac', 'm4a', 'opus'] },
+  { name: 'All Files', extensions: ['*'] },
+];
+
+export interface MainWindowIpcOptions {
+  readonly getMainWindow: () => AppWindow | null;
+  readonly showEndGuard: Pick<ShowEndGuard, 'setOnAir'>;
+  readonly dialogs: Pick<Dialogs, 'showOpenDialog'>;
+  readonly demoAudioPath: string;
+}
+
+/** What the main window's page may ask about its window and the files it plays. */
+export function installMainWindowIpc(
+  host: ChannelRegistry,
+  { getMainWindow, showEndGuard, dialogs, demoAudioPath }: MainWindowIpcOptions,
+): void {
+  host.handle(DESKTOP_CHANNELS.openFile, () =>
+    dialogs.showOpenDialog(getMainWindow(), { filters: AUDIO_FILE_FILTERS }),
+  );
+
+  host.handle(
+    DESKTOP_CHANNELS.readDemoAudio,
+    async (): Promise<DemoAudioFile> => ({
+      name: 'tessel-demo.mp3',
+      type: 'audio/mpeg',
+      dataBase64: await readFile(demoAudioPath, 'base64'),
+      lastModified: 0,
+    }),
+  );
+
+  host.handle(DESKTOP_CHANNELS.getFullscreenState, () => getWindowFullscreenState(getMainWindow()));
+
+  host.handle(DESKTOP_CHANNELS.toggleFullscreen, (): DesktopFullscreenState => {
+    const window = getMainWindow();
+    const fullscreen = window !== null && !window.isFullScreen();
+    window?.setFullScreen(fullscreen);
+    return { fullscreen };
+  });
+
+  host.on(DESKTOP_CHANNELS.showOnAir, (_event, onAir: unknown) => showEndGuard.setOnAir(onAir));
+}

@@ -1,0 +1,19 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+/** Where the built pages and what ships with them lie, beside the main program's folder. */
+export interface DesktopRendererLocations {
+  readonly folder: string;
+  /** The main window's page, as a file address. */
+  readonly main: string;
+  readonly demoAudioPath: string;
+}
+
+export function resolveDesktopRendererLocations(programFolder: string): DesktopRendererLocations {
+  const folder = join(programFolder, '..', 'renderer');
+  return Object.freeze({
+    folder,
+    main: pathToFileURL(join(folder, 'index.html')).href,
+    demoAudioPath: join(folder, 'audio', 'tessel-demo.mp3'),
+  });
+}
