@@ -40,6 +40,8 @@ declare class URLSearchParams {
   constructor(init?: string | Record<string, string>);
   get(name: string): string | null;
   has(name: string): boolean;
+  set(name: string, value: string): void;
+  delete(name: string): void;
   toString(): string;
 }
 declare class URL {

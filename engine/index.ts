@@ -5,4 +5,5 @@ export * from './camera';
 export * from './contracts';
 export * from './controls';
 export * from './numbers';
+export * from './output';
 export * from './render';
