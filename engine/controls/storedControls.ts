@@ -1,0 +1,161 @@
+import {
+  normalizeLiveInputAcousticIntent,
+  normalizeLiveInputAnalysisClass,
+} from '../analysis/liveInputKinds';
+import { isRecord } from '../contracts/fieldChecks';
+import { clamp } from '../numbers/clamp';
+import {
+  normalizePerformanceTargetFps,
+  normalizePersistedPerformanceProfile,
+} from '../render/performanceProfile';
+import { CONTROL_DEFINITIONS } from './controlTable';
+import { CONTROL_STATUSES, type ControlDefinition, type ControlValue } from './controlVocabulary';
+import {
+  isLegacyBloomDefaultValue,
+  isLegacyControlsVersion,
+  migrateLegacyControls,
+  migrateVersionedLegacyControls,
+} from './legacyControls';
+import { normalizeVisualizationMethod } from './visualizationMethod';
+
+type Definitions = readonly ControlDefinition[];
+
+export const PERSISTED_CONTROLS_VERSION = 6;
+
+/**
+ * What a page keeps of its controls: only the live ones that somebody set, so that a better default
+ * reaches everyone else with the next version.
+ */
+export interface PersistedControls {
+  version: typeof PERSISTED_CONTROLS_VERSION;
+  controls: Record<string, ControlValue>;
+}
+
+/** The first live control of that key. Diagnostics are never stored, so they are not found here. */
+export function findLiveControlDefinition(definitions: Definitions, key: string): ControlDefinition | null {
+  return (
+    definitions.find((definition) => definition.key === key && definition.status === CONTROL_STATUSES.live) ??
+    null
+  );
+}
+
+/** Choices and colours are only tested to be text: whoever applies them reads them tolerantly. */
+export function matchesControlValueType(
+  { defaultValue }: Pick<ControlDefinition, 'defaultValue'>,
+  value: unknown,
+): value is ControlValue {
+  return typeof value === typeof defaultValue && (typeof value !== 'number' || Number.isFinite(value));
+}
+
+const OWN_NORMALIZERS: Readonly<Record<string, (value: unknown) => ControlValue>> = {
+  liveInputAnalysisClass: normalizeLiveInputAnalysisClass,
+  liveInputAcousticIntent: normalizeLiveInputAcousticIntent,
+  renderQualityPreset: normalizePersistedPerformanceProfile,
+  customTargetFps: normalizePerformanceTargetFps,
+  visualizationMethod: normalizeVisualizationMethod,
+};
+
+/** Brings a value into its control's range and vocabulary; undefined when no live control has that key. */
+export function normalizeStoredControlValue(
+  key: string,
+  value: unknown,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+): unknown {
+  const definition = findLiveControlDefinition(definitions, key);
+  if (!definition) return undefined;
+  const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = definition.binding ?? {};
+  const held = typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : value;
+  return Object.hasOwn(OWN_NORMALIZERS, key) ? OWN_NORMALIZERS[key]!(held) : held;
+}
+
+export function readStoredControlValue(
+  record: Readonly<Record<string, unknown>>,
+  definition: ControlDefinition,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+): { readonly ok: true; readonly value: ControlValue } | { readonly ok: false; readonly value?: undefined } {
+  const stored = record[definition.key];
+  if (!matchesControlValueType(definition, stored)) return { ok: false };
+  const value = normalizeStoredControlValue(definition.key, stored, definitions);
+  return matchesControlValueType(definition, value) ? { ok: true, value } : { ok: false };
+}
+
+export function isDefaultControlValue(
+  key: string,
+  value: unknown,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+): boolean {
+  const definition = findLiveControlDefinition(definitions, key);
+  if (!definition || !matchesControlValueType(definition, value)) return false;
+  return Object.is(
+    normalizeStoredControlValue(key, value, definitions),
+    normalizeStoredControlValue(key, definition.defaultValue, definitions),
+  );
+}
+
+export function serializePersistedControls(
+  values: Readonly<Record<string, unknown>>,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+  { explicitKeys = new Set() }: { explicitKeys?: ReadonlySet<string> } = {},
+): PersistedControls {
+  const controls: PersistedControls['controls'] = {};
+  for (const definition of definitions) {
+    const { key, status } = definition;
+    if (status !== CONTROL_STATUSES.live || !explicitKeys.has(key)) continue;
+    const value = normalizeStoredControlValue(key, values[key], definitions);
+    if (matchesControlValueType(definition, value)) controls[key] = value;
+  }
+  return { version: PERSISTED_CONTROLS_VERSION, controls };
+}
+
+/** The controls that a stored record sets, in whatever form it was written, and their keys. */
+export interface StoredControls {
+  readonly controls: Record<string, ControlValue>;
+  readonly explicitKeys: Set<string>;
+}
+
+export function readPersistedControls(
+  record: unknown,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+): StoredControls {
+  const read: StoredControls = { controls: {}, explicitKeys: new Set() };
+  if (!isRecord(record)) return read;
+  const versioned = record.version === PERSISTED_CONTROLS_VERSION || isLegacyControlsVersion(record.version);
+  let stored: unknown;
+  if (!versioned) stored = migrateLegacyControls(record);
+  else if (isLegacyControlsVersion(record.version)) stored = migrateVersionedLegacyControls(record.controls);
+  else stored = record.controls;
+  if (!isRecord(stored)) return read;
+
+  for (const definition of definitions) {
+    const { key } = definition;
+    if (!Object.hasOwn(stored, key)) continue;
+    const { ok, value } = readStoredControlValue(stored, definition, definitions);
+    if (!ok) continue;
+    // Unversioned records hold every control, so what nobody chose has to be told from its value.
+    if (
+      !versioned &&
+      (isDefaultControlValue(key, value, definitions) || isLegacyBloomDefaultValue(key, stored[key]))
+    ) {
+      continue;
+    }
+    read.controls[key] = value;
+    read.explicitKeys.add(key);
+  }
+  return read;
+}
+
+/** Every control: the stored values where they are sound, the defaults elsewhere. */
+export function resolveStoredControlValues(
+  record: unknown,
+  definitions: Definitions = CONTROL_DEFINITIONS,
+): Record<string, ControlValue> {
+  const values = Object.fromEntries(definitions.map(({ key, defaultValue }) => [key, defaultValue]));
+  const stored = migrateLegacyControls(record);
+  if (!isRecord(stored)) return values;
+  for (const definition of definitions) {
+    if (!Object.hasOwn(stored, definition.key)) continue;
+    const { ok, value } = readStoredControlValue(stored, definition, definitions);
+    if (ok) values[definition.key] = value;
+  }
+  return values;
+}
