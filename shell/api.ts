@@ -65,8 +65,8 @@ export type AppEvents = {
   ready: [];
   /** People opened the running application again, from the dock (macOS only). */
   activate: [];
-  /** Another launch found the lock taken and has ended; these are its arguments. */
-  'second-instance': [argv: readonly string[]];
+  /** Another launch found the lock taken and ends; its arguments, and what it gave with its request. */
+  'second-instance': [argv: readonly string[], data: Readonly<Record<string, unknown>>];
   /** Every `quit()` raises it, and ends nothing when it is held back. */
   'before-quit': [event: CancelableEvent];
   /** The last window has closed. The application goes on until somebody calls `quit()`. */
@@ -270,7 +270,7 @@ export interface ChannelRegistry {
 }
 
 export type PortEvents = {
-  message: [event: { readonly data: unknown; readonly ports: readonly Port[] }];
+  message: [event: { readonly data: unknown }];
   /** The other end was closed, or its page or process is gone. */
   close: [];
 };
@@ -278,7 +278,7 @@ export type PortEvents = {
 /** One end of a private, ordered line between two places: pages, workers, this process, utilities. */
 export interface Port extends Events<PortEvents> {
   /** Copies the message before it returns, so that the caller may reuse its buffers. */
-  postMessage(data: unknown, ports?: readonly Port[]): void;
+  postMessage(data: unknown): void;
   /** Messages wait until it is called. */
   start(): void;
   close(): void;

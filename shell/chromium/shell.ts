@@ -1,5 +1,135 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { Shell, ShellOptions } from '../api';
+import { createApplication } from './application/application';
+import { readIdentity } from './application/identity';
+import { createBrowserHost } from './browser/browserHost';
+import { webGpuFlags } from './browserFlags.mjs';
+import { findBrowser } from './findBrowser.mjs';
+import { createChannels } from './pages/channels';
+import { createLivePage } from './pages/page';
+import { createPageAddresses, PAGE_HOST } from './pages/pageAddresses';
+import { readPageScripts } from './pages/pageScripts';
+import { type PageServer, startPageServer } from './pages/pageServer';
+import { createPortPair } from './ports/port';
+import { createTravellingPorts } from './ports/travellingPorts';
+import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
-export function createShell(_options: ShellOptions): Shell {
-  throw new Error('The shell opens no windows yet.');
+const MISSING_BROWSER =
+  'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
+
+/** A shell whose windows are drawn by the browser that is installed on this machine. */
+export function createShell({ pagesFolder }: ShellOptions): Shell {
+  // Beside the main program, which this file has been built into.
+  const ownFolder = dirname(fileURLToPath(import.meta.url));
+  const identity = readIdentity(ownFolder, process.env, process.platform);
+  const hasDisplay =
+    process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+  const addresses = createPageAddresses(pagesFolder);
+  const channels = createChannels();
+  const windows = new Set<LiveWindow>();
+
+  let starting: Promise<PageServer> | null = null;
+  let server: PageServer | null = null;
+  const scripts = readPageScripts(join(ownFolder, 'shell'));
+  const startServer = () => {
+    starting ??= startPageServer({ pagesFolder, shellFiles: scripts.served }).then(
+      (started) => (server = started),
+    );
+    return starting;
+  };
+  const sockets = () => server!.sockets;
+  const socketAddress = `ws://${PAGE_HOST}`;
+  const ports = createTravellingPorts(sockets, () => socketAddress);
+
+  const application = createApplication({
+    identity,
+    async closeWindows() {
+      const closing = [...windows].map((window) => window.requestClose());
+      if (closing.includes(null)) return false;
+      await Promise.all(closing);
+      await host.idle();
+      return true;
+    },
+    processes: async () => [],
+  });
+  const { app, emit } = application;
+
+  const host = createBrowserHost({
+    executable: () => findBrowser() ?? application.fail(MISSING_BROWSER),
+    dataFolder: () => app.getPath('userData'),
+    server: startServer,
+    switches: () => [
+      ...webGpuFlags(),
+      ...application.switches(),
+      ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
+    ],
+    hasDisplay,
+    asRoot: process.getuid?.() === 0,
+  });
+
+  const notBuilt = (): never => {
+    throw new Error('This shell can not do that yet.');
+  };
+
+  return {
+    platform: identity.platform,
+    app,
+    channels: channels.registry,
+    createWindow(options) {
+      if (!hasDisplay) console.log('There is no display: the window runs headless, and nobody sees it.');
+      const live = createLiveWindow({
+        options,
+        host,
+        toServed: addresses.toServed,
+        createPage: (hear) =>
+          createLivePage({
+            addresses,
+            channels,
+            sockets,
+            ports,
+            scripts,
+            bridge: options.bridge,
+            settings: () => ({ platform: identity.platform, socketAddress }),
+            hear,
+          }),
+        failed: (error) => application.fail(error.message),
+        closed() {
+          windows.delete(live);
+          if (windows.size === 0) emit('window-all-closed');
+        },
+      });
+      windows.add(live);
+      emit('page-created', live.window.page);
+      return live.window;
+    },
+    getAllWindows: () => [...windows].map(({ window }) => window),
+    createPortPair,
+    get sessions() {
+      return notBuilt();
+    },
+    get dialogs() {
+      return notBuilt();
+    },
+    get clipboard() {
+      return notBuilt();
+    },
+    get displays() {
+      return notBuilt();
+    },
+    get powerMonitor() {
+      return notBuilt();
+    },
+    get powerSaveBlocker() {
+      return notBuilt();
+    },
+    get contentTracing() {
+      return notBuilt();
+    },
+    setApplicationMenu: notBuilt,
+    forkUtility: notBuilt,
+    openExternal: notBuilt,
+    showItemInFolder: notBuilt,
+  };
 }

@@ -1,0 +1,131 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AppEvents, Application, ProcessMetrics } from '../../api';
+import { createEvents, type EventSource, isHeldBack } from '../events';
+import { type Identity, systemFolder } from './identity';
+import { acquireInstanceLock } from './instanceLock';
+
+/** The public application, and what only the shell does with it. */
+export interface LiveApplication {
+  readonly app: Application;
+  readonly emit: EventSource<AppEvents>['emit'];
+  /** As arguments for the browser. */
+  switches(): readonly string[];
+  /** Ends the process with one sentence that says what happened and what to do. */
+  fail(sentence: string): never;
+}
+
+export interface LiveApplicationOptions {
+  readonly identity: Identity;
+  /** Asks every window to close; false when one was held back. Settles when all are gone, and the browser too. */
+  readonly closeWindows: () => Promise<boolean>;
+  readonly processes: () => Promise<readonly ProcessMetrics[]>;
+}
+
+/** A switch as this launch was given it: `--name` or `--name=value`. */
+function launchSwitch(name: string): string | undefined {
+  const given = process.argv.slice(2).find((text) => text === `--${name}` || text.startsWith(`--${name}=`));
+  return given?.slice(name.length + 3);
+}
+
+export function createApplication(options: LiveApplicationOptions): LiveApplication {
+  const { identity } = options;
+  const { events, emit } = createEvents<AppEvents>();
+  const switches = new Map<string, string | undefined>();
+  let name = identity.name;
+  let userData: string | null = null;
+  let isReady = false;
+  let isFinishing = false;
+  let releaseLock: (() => void) | null = null;
+  let relaunchArgs: readonly string[] | null = null;
+
+  // Without windows nothing else would keep the process running, and only `quit` and `exit` may end it.
+  const keepAlive = setInterval(() => {}, 2 ** 30);
+
+  const beforeReady = (what: string) => {
+    if (isReady) throw new Error(`${what} can only be set before the application is ready.`);
+  };
+
+  function exit(code = 0): never {
+    clearInterval(keepAlive);
+    releaseLock?.();
+    if (relaunchArgs) {
+      const args = [...process.execArgv, process.argv[1]!, ...relaunchArgs];
+      spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
+    }
+    process.exit(code);
+  }
+
+  async function quit() {
+    if (isFinishing || isHeldBack((event) => emit('before-quit', event))) return;
+    isFinishing = true;
+    const areClosed = await options.closeWindows();
+    isFinishing = false;
+    if (areClosed) exit(0);
+  }
+
+  const app: Application = {
+    ...events,
+    isPackaged: identity.isPackaged,
+    getVersion: () => identity.version,
+    getName: () => name,
+    setName(next) {
+      name = next;
+    },
+    getAppPath: () => identity.appPath,
+    getPath: (folder) =>
+      folder === 'userData'
+        ? (userData ?? join(systemFolder('appData', process.env, process.platform), name))
+        : systemFolder(folder, process.env, process.platform),
+    setPath(_folder, path) {
+      beforeReady('The data folder');
+      mkdirSync(path, { recursive: true });
+      userData = path;
+    },
+    appendSwitch(switchName, value) {
+      beforeReady('A switch');
+      switches.set(switchName, value);
+    },
+    getSwitchValue: (switchName) => switches.get(switchName) ?? launchSwitch(switchName) ?? '',
+    setAppUserModelId() {},
+    requestSingleInstanceLock(data = {}) {
+      const launch = { argv: process.argv, data };
+      releaseLock ??= acquireInstanceLock(app.getPath('userData'), launch, (other) =>
+        emit('second-instance', other.argv, other.data),
+      );
+      return releaseLock !== null;
+    },
+    quit: () => void setImmediate(quit),
+    exit,
+    relaunch({ args = process.argv.slice(2) } = {}) {
+      relaunchArgs = args;
+    },
+    getProcesses: options.processes,
+  };
+
+  setImmediate(() => {
+    isReady = true;
+    emit('ready');
+  });
+
+  // A terminal or the system asks to end; asked twice, it means it.
+  let wasAsked = false;
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => {
+      if (wasAsked) exit(1);
+      wasAsked = true;
+      app.quit();
+    });
+
+  return {
+    app,
+    emit,
+    switches: () =>
+      [...switches].map(([key, value]) => (value === undefined ? `--${key}` : `--${key}=${value}`)),
+    fail(sentence) {
+      console.error(sentence);
+      return exit(1);
+    },
+  };
+}

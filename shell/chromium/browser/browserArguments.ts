@@ -1,0 +1,71 @@
+import { PAGE_HOST } from '../pages/pageAddresses';
+
+/** Everything that decides how the browser is started. */
+export interface BrowserStart {
+  readonly profileFolder: string;
+  readonly themeFolder: string;
+  readonly serverPort: number;
+  /** The first page. */
+  readonly address: string;
+  /** Without a display, or for windows that nobody may see. */
+  readonly headless: { readonly width: number; readonly height: number } | null;
+  readonly asRoot: boolean;
+  /** What the product and the person who started it add; later ones win, lists of features are joined. */
+  readonly switches: readonly string[];
+}
+
+const ALWAYS = [
+  '--remote-debugging-pipe',
+  // Also silences the bar that warns of flags.
+  '--test-type',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--class=tessel',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // A show goes on while its window is covered or minimised.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--autoplay-policy=no-user-gesture-required',
+  // Both ends of a port learn that the other one is gone.
+  '--enable-blink-features=MessagePortCloseEvent',
+  // A page that was left must be gone, with its sockets and ports.
+  '--disable-features=BackForwardCache,Translate,MediaRouter',
+];
+
+const LISTS = [
+  '--enable-features',
+  '--disable-features',
+  '--enable-blink-features',
+  '--disable-blink-features',
+];
+
+/** One switch for each name: the browser itself would drop all but the last list of features. */
+export function joinSwitches(switches: readonly string[]): string[] {
+  const joined = new Map<string, string>();
+  for (const text of switches) {
+    const name = text.split('=', 1)[0]!;
+    const earlier = joined.get(name);
+    const value = text.slice(name.length + 1);
+    joined.set(name, earlier && LISTS.includes(name) ? `${earlier},${value}` : text);
+  }
+  return [...joined.values()];
+}
+
+export function browserArguments(start: BrowserStart): string[] {
+  const { headless } = start;
+  return [
+    ...joinSwitches([
+      ...ALWAYS,
+      `--user-data-dir=${start.profileFolder}`,
+      `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${start.serverPort}`,
+      ...(start.asRoot ? ['--no-sandbox'] : []),
+      ...(headless
+        ? ['--headless=new', `--window-size=${headless.width},${headless.height}`, '--hide-scrollbars']
+        : [`--load-extension=${start.themeFolder}`]),
+      ...start.switches,
+    ]),
+    headless ? start.address : `--app=${start.address}`,
+  ];
+}

@@ -1,0 +1,48 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { createDevToolsConnection, type DevToolsSession } from './devToolsConnection';
+
+/** A running browser and its control line. It ends by itself soon after this process has ended. */
+export interface BrowserProcess {
+  readonly pid: number;
+  readonly devTools: DevToolsSession;
+  attach(sessionId: string): DevToolsSession;
+  /** Settles with the exit code, or null after a kill. */
+  readonly exited: Promise<number | null>;
+  kill(): void;
+}
+
+/** Rejects with one sentence when the browser can't be started or ends before it answers. */
+export async function startBrowser(executable: string, args: readonly string[]): Promise<BrowserProcess> {
+  const child: ChildProcess = spawn(executable, args, {
+    // Its own process group: a terminal's Ctrl+C ends the application in order, and that ends the browser.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+  });
+  let lastWords = '';
+  child.stderr!.on('data', (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));
+
+  const connection = createDevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const exited = new Promise<number | null>((resolve) => {
+    child.on('error', (error) => {
+      lastWords = error.message;
+      resolve(null);
+    });
+    child.on('exit', resolve);
+  });
+  exited.then(() => connection.end('The browser has ended.'));
+
+  await connection.browser.send('Browser.getVersion').catch(async () => {
+    const code = await exited;
+    const reason = lastWords.trim().split('\n').at(-1) || `exit code ${code}`;
+    throw new Error(`The browser ${executable} ended as soon as it was started: ${reason}`);
+  });
+  return {
+    pid: child.pid!,
+    devTools: connection.browser,
+    attach: connection.attach,
+    exited,
+    kill: () => child.kill('SIGKILL'),
+  };
+}

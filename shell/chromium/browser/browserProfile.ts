@@ -1,0 +1,85 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PAGE_HOST } from '../pages/pageAddresses';
+
+type Settings = { [key: string]: Settings | unknown };
+
+function merge(held: Settings, wanted: Settings): Settings {
+  const merged = { ...held };
+  for (const [key, value] of Object.entries(wanted)) {
+    const inner = merged[key];
+    const both = typeof value === 'object' && value !== null && typeof inner === 'object' && inner !== null;
+    merged[key] = both ? merge(inner as Settings, value as Settings) : value;
+  }
+  return merged;
+}
+
+function readSettings(file: string): Settings {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Settings;
+  } catch {
+    // Missing at first; damaged, the browser itself would begin anew as well.
+    return {};
+  }
+}
+
+/** The window as it opens: the browser keeps its size and place per page in its own settings file. */
+function windowSettings(path: string, { width, height }: { width: number; height: number }): Settings {
+  const [left, top] = [80, 60];
+  return {
+    browser: {
+      app_window_placement: {
+        [`${PAGE_HOST}_${path}`]: {
+          left,
+          top,
+          right: left + width,
+          bottom: top + height,
+          maximized: false,
+          work_area_left: 0,
+          work_area_top: 0,
+          work_area_right: left + width,
+          work_area_bottom: top + height,
+        },
+      },
+    },
+    // None of the browser's own questions and bubbles belongs into this application.
+    credentials_enable_service: false,
+    autofill: { credit_card_enabled: false, profile_enabled: false },
+    translate: { enabled: false },
+    download_bubble: { partial_view_enabled: false },
+    download: { prompt_for_download: true },
+  };
+}
+
+/** A theme colours the window from its first instant, before any page is there. */
+function themeManifest(backgroundColor: string): Settings {
+  const colour = [1, 3, 5].map((start) => Number.parseInt(backgroundColor.slice(start, start + 2), 16));
+  return {
+    manifest_version: 3,
+    name: 'Tessel window',
+    version: '1',
+    theme: { colors: { ntp_background: colour, frame: colour, frame_inactive: colour, toolbar: colour } },
+  };
+}
+
+/** The folders a browser is started with. */
+export interface BrowserProfile {
+  readonly profileFolder: string;
+  readonly themeFolder: string;
+}
+
+/** Writes what the browser must find at its start. Only while no browser uses the profile. */
+export function prepareBrowserProfile(
+  dataFolder: string,
+  window: { path: string; width: number; height: number; backgroundColor: string },
+): BrowserProfile {
+  const profileFolder = join(dataFolder, 'browser');
+  const themeFolder = join(dataFolder, 'browser-theme');
+  mkdirSync(join(profileFolder, 'Default'), { recursive: true });
+  mkdirSync(themeFolder, { recursive: true });
+  const settingsFile = join(profileFolder, 'Default/Preferences');
+  const settings = merge(readSettings(settingsFile), windowSettings(window.path, window));
+  writeFileSync(settingsFile, JSON.stringify(settings));
+  writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
+  return { profileFolder, themeFolder };
+}

@@ -1,0 +1,102 @@
+import type { Readable, Writable } from 'node:stream';
+
+/** What the browser reports or answers; each method has its own fields. */
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are the browser's, hundreds of them
+export type DevToolsRecord = Record<string, any>;
+
+/** One line of commands and events: to the browser itself, or to one of its pages. */
+export interface DevToolsSession {
+  /** Rejects with the browser's own message, or when the session or the browser is gone. */
+  send(method: string, params?: DevToolsRecord): Promise<DevToolsRecord>;
+  on(method: string, listener: (params: DevToolsRecord) => void): void;
+  /** Rejects what is still unanswered, and everything sent later. */
+  end(reason: string): void;
+}
+
+/** The browser's control line: messages as JSON text, each ended by a zero byte. */
+export interface DevToolsConnection {
+  readonly browser: DevToolsSession;
+  attach(sessionId: string): DevToolsSession;
+  end(reason: string): void;
+}
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: DevToolsRecord;
+  result?: DevToolsRecord;
+  error?: { message: string };
+}
+
+export function createDevToolsConnection(toBrowser: Writable, fromBrowser: Readable): DevToolsConnection {
+  const sessions = new Map<string, ReturnType<typeof createSession>>();
+  let lastId = 0;
+
+  function createSession(sessionId: string) {
+    const unanswered = new Map<
+      number,
+      { resolve(value: DevToolsRecord): void; reject(error: Error): void }
+    >();
+    const listeners = new Map<string, ((params: DevToolsRecord) => void)[]>();
+    let ended: string | null = null;
+    const session: DevToolsSession = {
+      send(method, params = {}) {
+        if (ended !== null) return Promise.reject(new Error(ended));
+        const id = ++lastId;
+        return new Promise((resolve, reject) => {
+          unanswered.set(id, { resolve, reject });
+          const target = sessionId === '' ? {} : { sessionId };
+          toBrowser.write(`${JSON.stringify({ id, method, params, ...target })}\0`);
+        });
+      },
+      on(method, listener) {
+        listeners.set(method, [...(listeners.get(method) ?? []), listener]);
+      },
+      end(reason) {
+        ended ??= reason;
+        sessions.delete(sessionId);
+        for (const { reject } of unanswered.values()) reject(new Error(reason));
+        unanswered.clear();
+      },
+    };
+    const receive = ({ id, method, params, result, error }: Message) => {
+      if (id !== undefined) {
+        const caller = unanswered.get(id);
+        unanswered.delete(id);
+        if (error) caller?.reject(new Error(error.message));
+        else caller?.resolve(result ?? {});
+      } else if (method !== undefined) {
+        for (const listener of listeners.get(method) ?? []) listener(params ?? {});
+      }
+    };
+    const entry = { session, receive };
+    sessions.set(sessionId, entry);
+    return entry;
+  }
+
+  // Frames of pictures and traces run to megabytes: the pieces are joined once, when the message is whole.
+  let pieces: Buffer[] = [];
+  fromBrowser.on('data', (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      const text = Buffer.concat([...pieces, chunk.subarray(start, end)]).toString('utf8');
+      pieces = [];
+      start = end + 1;
+      const message = JSON.parse(text) as Message;
+      sessions.get(message.sessionId ?? '')?.receive(message);
+    }
+    if (start < chunk.length) pieces.push(chunk.subarray(start));
+  });
+
+  // The browser may die at any moment; its process's "exit" tells of it, not this pipe.
+  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {});
+
+  return {
+    browser: createSession('').session,
+    attach: (sessionId) => createSession(sessionId).session,
+    end(reason) {
+      for (const { session } of [...sessions.values()]) session.end(reason);
+    },
+  };
+}

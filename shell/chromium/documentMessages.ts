@@ -1,0 +1,45 @@
+// What passes between a document's isolated world and the main process, over the socket that they share. Lists, not
+// records: they are sent thousands of times a second.
+import type { WireError } from './wire';
+
+/** Names one port while it travels: whoever connects with it first holds the other end. */
+export type PortToken = string;
+
+/** Where the other end of a travelling port waits: a process's own loopback address. */
+export interface PortAddress {
+  readonly token: PortToken;
+  readonly address: string;
+}
+
+export type FromDocument =
+  | readonly ['request', id: number, channel: string, args: readonly unknown[]]
+  | readonly ['message', channel: string, args: readonly unknown[], ports: readonly PortToken[]]
+  | readonly ['shell', event: ShellEvent];
+
+export type ToDocument =
+  | readonly ['reply', id: number, value: unknown]
+  | readonly ['failure', id: number, error: WireError]
+  | readonly ['push', channel: string, payload: unknown, ports: readonly PortAddress[]]
+  | readonly ['shell', order: ShellOrder];
+
+/** What the shell's own half in the page reports by itself. */
+export type ShellEvent =
+  | {
+      readonly kind: 'view';
+      readonly fullscreen: boolean;
+      readonly visible: boolean;
+      readonly focused: boolean;
+    }
+  | { readonly kind: 'close-wanted' };
+
+/** What the main process asks of the shell's own half in the page. */
+export type ShellOrder = { readonly kind: 'connect-port'; readonly port: PortAddress };
+
+/** What the isolated world finds in place when a document starts. */
+export interface DocumentSettings {
+  readonly platform: string;
+  readonly values: Readonly<Record<string, unknown>>;
+  /** The binding that tells the main process which socket belongs to this document. */
+  readonly binding: string;
+  readonly socketAddress: string;
+}

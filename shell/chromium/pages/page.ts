@@ -1,0 +1,141 @@
+import type { Page, PageBridge, PageEvents, ProcessGoneDetails } from '../../api';
+import type { DevToolsSession } from '../browser/devToolsConnection';
+import type { DocumentSettings, ShellEvent, ShellOrder } from '../documentMessages';
+import { createEvents, isHeldBack } from '../events';
+import type { TravellingPorts } from '../ports/travellingPorts';
+import type { Channels } from './channels';
+import { BINDING, createDocumentLinks } from './documentLinks';
+import { createFrames } from './frames';
+import { createNavigationGate } from './navigationGate';
+import type { PageAddresses } from './pageAddresses';
+import type { PageScripts } from './pageScripts';
+import type { TokenSockets } from './tokenSockets';
+
+const WORLD = 'tessel-shell';
+
+/** The public page, and what only the shell does with it. */
+export interface LivePage {
+  readonly page: Page;
+  /** Takes over a browser page that has run nothing yet. When it settles, a document may start. */
+  follow(session: DevToolsSession, frameId: string): Promise<void>;
+  load(address: string): Promise<void>;
+  order(order: ShellOrder): boolean;
+  /** The page's control line; null without a live browser page. */
+  session(): DevToolsSession | null;
+  processGone(details: { reason: ProcessGoneDetails['reason']; exitCode: number }): void;
+  destroy(): void;
+}
+
+export interface LivePageOptions {
+  readonly addresses: PageAddresses;
+  readonly channels: Channels;
+  readonly sockets: () => TokenSockets;
+  readonly ports: TravellingPorts;
+  readonly scripts: PageScripts;
+  readonly bridge: PageBridge | undefined;
+  readonly settings: () => Omit<DocumentSettings, 'values' | 'binding'>;
+  readonly hear: (event: ShellEvent) => void;
+}
+
+const CONSOLE_LEVELS: Record<string, PageEvents['console-message'][0]['level']> = {
+  error: 'error',
+  assert: 'error',
+  warning: 'warning',
+  debug: 'debug',
+};
+
+export function createLivePage(options: LivePageOptions): LivePage {
+  const { addresses, scripts, bridge } = options;
+  const { events, emit } = createEvents<PageEvents>();
+  const frames = createFrames(addresses);
+  const links = createDocumentLinks({ ...options, frames, page: () => page });
+  let session: DevToolsSession | null = null;
+  let destroyed = false;
+  let openWindow: ((address: string) => void) | null = null;
+
+  const gate = createNavigationGate(
+    (address) => !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address))),
+  );
+  const live = () => {
+    if (!session) throw new Error('The page is gone.');
+    return session;
+  };
+
+  const page: Page = {
+    ...events,
+    mainFrame: frames.main,
+    isDestroyed: () => destroyed,
+    send(channel, payload, ports = []) {
+      links.push(channel, payload, ports);
+    },
+    setWindowOpenHandler(handler) {
+      openWindow = handler;
+    },
+    reload() {
+      session?.send('Page.reload').catch(() => {});
+    },
+    async executeScript(code) {
+      const { result, exceptionDetails } = await live().send('Runtime.evaluate', {
+        expression: code,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (!exceptionDetails) return result.value;
+      const thrown = exceptionDetails.exception;
+      const message = thrown?.preview?.properties?.find((p: { name: string }) => p.name === 'message')?.value;
+      throw new Error(message ?? thrown?.value ?? thrown?.description ?? exceptionDetails.text);
+    },
+  };
+
+  return {
+    page,
+    session: () => session,
+    order: links.order,
+    async follow(next, frameId) {
+      session = next;
+      frames.follow(next, frameId);
+      links.follow(next);
+      next.on('Page.frameStartedNavigating', ({ frameId: id, navigationType }) =>
+        emit('did-start-navigation', {
+          isMainFrame: id === frameId,
+          isSameDocument: /sameDocument/i.test(navigationType),
+        }),
+      );
+      next.on('Page.loadEventFired', () => emit('did-finish-load'));
+      next.on('Runtime.consoleAPICalled', ({ type, args }) =>
+        emit('console-message', {
+          level: CONSOLE_LEVELS[type] ?? 'info',
+          text: args
+            .map((arg: { value?: unknown; description?: string }) => arg.value ?? arg.description)
+            .join(' '),
+        }),
+      );
+      const settings: DocumentSettings = {
+        ...options.settings(),
+        values: bridge?.values ?? {},
+        binding: BINDING,
+      };
+      await Promise.all([
+        next.send('Page.enable'),
+        next.send('Runtime.enable'),
+        next.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+        next.send('Page.addScriptToEvaluateOnNewDocument', {
+          worldName: WORLD,
+          source: scripts.isolatedWorld(settings, bridge?.scriptPath),
+        }),
+        next.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld }),
+        gate.follow(next, frameId),
+      ]);
+    },
+    load: (address) => gate.navigate(live(), addresses.toServed(address)),
+    processGone: (details) => emit('process-gone', details),
+    destroy() {
+      if (destroyed) return;
+      destroyed = true;
+      session?.end('The page is gone.');
+      session = null;
+      emit('destroyed');
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { pathToFileURL } from 'node:url';
+
+/** The one origin of every page: secure, the same at each start, and known to no other program. */
+export const PAGE_HOST = 'app.tessel.localhost';
+export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
+
+/** Paths of the shell's own pages and scripts; no built page lies there. */
+export const SHELL_PATH = '/.shell/';
+
+/** Translates between the file addresses that product code uses and the addresses that pages are served under. */
+export interface PageAddresses {
+  /** Addresses outside the pages' folder stay as they are. */
+  toServed(address: string): string;
+  toFile(address: string): string;
+}
+
+export function createPageAddresses(pagesFolder: string): PageAddresses {
+  const base = pathToFileURL(pagesFolder).href.replace(/\/$/, '');
+  const rebase = (address: string, from: string, to: string) => {
+    const { href } = URL.canParse(address) ? new URL(address) : { href: address };
+    return href.startsWith(`${from}/`) ? `${to}${href.slice(from.length)}` : address;
+  };
+  return {
+    toServed: (address) => rebase(address, base, PAGE_ORIGIN),
+    toFile: (address) => rebase(address, PAGE_ORIGIN, base),
+  };
+}

@@ -1,0 +1,101 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join, normalize, sep } from 'node:path';
+import { PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
+import { createTokenSockets, type TokenSockets } from './tokenSockets';
+
+const MEDIA_TYPES: Record<string, string> = {
+  '.bin': 'application/octet-stream',
+  '.css': 'text/css; charset=utf-8',
+  '.glb': 'model/gltf-binary',
+  '.html': 'text/html; charset=utf-8',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+/** Serves the built pages, the shell's own few files and the pages' sockets, on loopback and under one host name. */
+export interface PageServer {
+  readonly port: number;
+  readonly sockets: TokenSockets;
+  /** Documents wait for this: a new browser asks for the first one before its bridge is in place. */
+  holdDocumentsUntil(ready: Promise<unknown>): void;
+  close(): void;
+}
+
+export interface PageServerOptions {
+  readonly pagesFolder: string;
+  /** What lies under the shell's own path: text by file name. */
+  readonly shellFiles: ReadonlyMap<string, string>;
+}
+
+export async function startPageServer({ pagesFolder, shellFiles }: PageServerOptions): Promise<PageServer> {
+  let documentsReady: Promise<unknown> = Promise.resolve();
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const end = (status: number, body = '') => response.writeHead(status).end(body);
+    if (request.headers.host !== PAGE_HOST) return end(421);
+    if (request.method !== 'GET' && request.method !== 'HEAD') return end(405);
+    const { pathname } = new URL(request.url ?? '/', PAGE_ORIGIN);
+    const type = MEDIA_TYPES[extname(pathname)] ?? 'application/octet-stream';
+    response.setHeader('Content-Type', type);
+    response.setHeader('Cache-Control', 'no-cache');
+    response.setHeader('X-Content-Type-Options', 'nosniff');
+    response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
+    if (extname(pathname) === '.html') await documentsReady;
+
+    if (pathname.startsWith(SHELL_PATH)) {
+      const text = shellFiles.get(pathname.slice(SHELL_PATH.length));
+      return text === undefined ? end(404) : end(200, text);
+    }
+    const path = join(pagesFolder, normalize(decodeURIComponent(pathname)));
+    if (!path.startsWith(pagesFolder + sep)) return end(404);
+    const file = await stat(path).catch(() => null);
+    if (!file?.isFile()) return end(404);
+
+    // Media elements seek by asking for a part of the file.
+    const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '');
+    const start = Number(range?.[1] ?? 0);
+    const last = Math.min(Number(range?.[2] || file.size - 1), file.size - 1);
+    if (range && start > last) return end(416);
+    response.setHeader('Accept-Ranges', 'bytes');
+    response.setHeader('Content-Length', last - start + 1);
+    if (range) response.setHeader('Content-Range', `bytes ${start}-${last}/${file.size}`);
+    response.writeHead(range ? 206 : 200);
+    if (request.method === 'HEAD' || file.size === 0) return response.end();
+    createReadStream(path, { start, end: last })
+      .on('error', () => response.destroy())
+      .pipe(response);
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => {
+      if (response.headersSent) response.destroy();
+      else response.writeHead(400).end();
+    });
+  });
+  server.listen(0, '127.0.0.1');
+  await new Promise<void>((resolve, reject) => server.once('listening', resolve).once('error', reject));
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    sockets: createTokenSockets(server, PAGE_ORIGIN),
+    holdDocumentsUntil(ready) {
+      documentsReady = ready;
+    },
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -1,0 +1,56 @@
+import { randomBytes } from 'node:crypto';
+import type { Port } from '../../api';
+import type { PortAddress, PortToken } from '../documentMessages';
+import type { TokenSockets } from '../pages/tokenSockets';
+import { createSocketPort, type FedPort, pumpThroughSocket } from './port';
+
+/** Tells a page's relay where the port that it keeps under a token finds its other end. */
+type Connect = (port: PortAddress) => void;
+
+/** A port as it reaches a utility: either the utility connects to an address, or a page will connect to it. */
+export type PortForUtility = PortAddress | { readonly token: PortToken };
+
+/** Ports on their way between pages, this process and its utilities. */
+export interface TravellingPorts {
+  fromPage(token: PortToken, connect: Connect): FedPort;
+  /** The receiver connects to the given address; it holds the port's place from then on. */
+  send(port: Port): PortAddress;
+  /** A page's port that nobody has used here goes on directly: its messages never pass this process. */
+  sendToUtility(port: Port, utilityAddress: string): PortForUtility;
+}
+
+export function createTravellingPorts(
+  sockets: () => TokenSockets,
+  ownAddress: () => string,
+): TravellingPorts {
+  const untouched = new WeakMap<Port, { token: PortToken; connect: Connect }>();
+
+  const send = (port: Port): PortAddress => {
+    const token = randomBytes(16).toString('hex');
+    sockets()
+      .expect(token)
+      .then((socket) => pumpThroughSocket(port, socket))
+      .catch(() => port.close());
+    return { token, address: ownAddress() };
+  };
+  return {
+    fromPage(token, connect) {
+      const fed = createSocketPort(() => {
+        untouched.delete(fed.port);
+        const socket = sockets().expect(token);
+        connect({ token, address: ownAddress() });
+        return socket;
+      });
+      untouched.set(fed.port, { token, connect });
+      return fed;
+    },
+    send,
+    sendToUtility(port, utilityAddress) {
+      const direct = untouched.get(port);
+      if (!direct) return send(port);
+      untouched.delete(port);
+      direct.connect({ token: direct.token, address: utilityAddress });
+      return { token: direct.token };
+    },
+  };
+}
