@@ -80,6 +80,7 @@ export default defineConfig({
           name: 'window',
           include: [`tests/**/*.${kind}.ts`],
           sequence: { groupOrder: 2 },
+          globalSetup: ['tests/prepareRun.ts'],
           fileParallelism: false,
           testTimeout: 60_000,
         },

@@ -1,11 +1,22 @@
 // Builds what changed: the pages, the main process, the scripts that bridges run and the shell's own page scripts.
 // `npm run build` calls it alone; `npm start` and the window tests begin with it.
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 const DIST = join(ROOT, 'dist');
+
+/** What the program says of itself wherever it runs; addresses that reports go to are settings of a release. */
+const BUILD_CONFIG = {
+  appVersion: JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8')).version,
+  buildId: process.env.TESSEL_BUILD_ID ?? '',
+  gitSha: spawnSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).stdout?.trim() ?? '',
+  platform: process.platform,
+  arch: process.arch,
+};
+const CONSTANTS = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
 
 /** @typedef {{ name: string, rooms: string[], configs: () => import('vite').InlineConfig[] }} Target */
 
@@ -42,7 +53,7 @@ const TARGETS = [
         root: join(ROOT, 'renderer'),
         publicDir: join(ROOT, 'public'),
         base: './',
-        define: { DEV_BUILD: false },
+        define: CONSTANTS,
         worker: { format: 'es' },
         build: {
           outDir: join(DIST, 'renderer'),
@@ -64,7 +75,7 @@ const TARGETS = [
     rooms: ['engine', 'shared', 'desktop', 'shell', 'native'],
     configs: () => [
       {
-        define: { DEV_BUILD: false },
+        define: CONSTANTS,
         build: {
           outDir: join(DIST, 'desktop'),
           emptyOutDir: false,

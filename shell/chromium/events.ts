@@ -1,7 +1,7 @@
 import type { CancelableEvent, Events } from '../api';
 
 type Table = Record<string, readonly unknown[]>;
-type Listener = (...values: never[]) => void;
+type Listener = (...values: readonly unknown[]) => void;
 
 /** The raising side of `Events`; whoever makes it hands out only the hearing side. */
 export interface EventSource<T extends Table> extends Events<T> {
@@ -26,9 +26,9 @@ export function createEvents<T extends Table>(): EventSource<T> {
     if (index >= 0) listeners.set(name, held.toSpliced(index, 1));
   };
   const events: Events<T> = {
-    on: (name, listener) => add(name, listener, false),
-    once: (name, listener) => add(name, listener, true),
-    off,
+    on: (name, listener) => add(name, listener as unknown as Listener, false),
+    once: (name, listener) => add(name, listener as unknown as Listener, true),
+    off: (name, listener) => off(name, listener as unknown as Listener),
   };
   return {
     ...events,
@@ -37,7 +37,7 @@ export function createEvents<T extends Table>(): EventSource<T> {
       for (const { listener, once } of listeners.get(name) ?? []) {
         if (once) off(name, listener);
         try {
-          (listener as (...values: readonly unknown[]) => void)(...values);
+          listener(...values);
         } catch (error) {
           queueMicrotask(() => {
             throw error;

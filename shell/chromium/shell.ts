@@ -13,6 +13,7 @@ import { readPageScripts } from './pages/pageScripts';
 import { type PageServer, startPageServer } from './pages/pageServer';
 import { createPortPair } from './ports/port';
 import { createTravellingPorts } from './ports/travellingPorts';
+import { createPermissions } from './services/permissions';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
 const MISSING_BROWSER =
@@ -28,6 +29,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
 
   const addresses = createPageAddresses(pagesFolder);
   const channels = createChannels();
+  const permissions = createPermissions();
   const windows = new Set<LiveWindow>();
 
   let starting: Promise<PageServer> | null = null;
@@ -65,6 +67,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       ...application.switches(),
       ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
     ],
+    started: permissions.apply,
     hasDisplay,
     asRoot: process.getuid?.() === 0,
   });
@@ -106,15 +109,14 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     },
     getAllWindows: () => [...windows].map(({ window }) => window),
     createPortPair,
-    get sessions() {
-      return notBuilt();
+    sessions: permissions.sessions,
+    dialogs: {
+      showMessageBox: notBuilt,
+      showErrorBox: notBuilt,
+      showOpenDialog: notBuilt,
+      showSaveDialog: notBuilt,
     },
-    get dialogs() {
-      return notBuilt();
-    },
-    get clipboard() {
-      return notBuilt();
-    },
+    clipboard: { writeText: notBuilt },
     get displays() {
       return notBuilt();
     },
@@ -127,7 +129,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     get contentTracing() {
       return notBuilt();
     },
-    setApplicationMenu: notBuilt,
+    setApplicationMenu() {},
     forkUtility: notBuilt,
     openExternal: notBuilt,
     showItemInFolder: notBuilt,

@@ -50,6 +50,8 @@ export interface BrowserHostOptions {
   readonly dataFolder: () => string;
   readonly server: () => Promise<PageServer>;
   readonly switches: () => readonly string[];
+  /** Runs before any page may start. */
+  readonly started: (browser: DevToolsSession) => Promise<void>;
   readonly hasDisplay: boolean;
   readonly asRoot: boolean;
 }
@@ -170,6 +172,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     live = held;
     lastExit = browser.exited;
     follow(held);
+    await options.started(browser.devTools);
     await browser.devTools.send('Target.setDiscoverTargets', { discover: true });
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
     await browser.devTools.send('Target.setAutoAttach', attach);

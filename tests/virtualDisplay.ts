@@ -1,0 +1,90 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { crc32, deflateSync } from 'node:zlib';
+
+/** A screen of its own with a window manager, where real windows open and real keys are pressed. */
+export interface VirtualDisplay {
+  /** For the programs that are to open their windows here. */
+  readonly env: { readonly DISPLAY: string };
+  /** One real input or window command, such as `xdotool('key', 'F11')`; gives what it prints. */
+  xdotool(...args: readonly string[]): string;
+  /** What the screen shows now, frames and browser furniture included. */
+  readPixels(): Pixels;
+  /** The same, as a PNG file to be looked at. */
+  screenshot(path: string): void;
+  close(): void;
+}
+
+/** A picture, 4 bytes a pixel: blue, green, red, unused. */
+export interface Pixels {
+  readonly width: number;
+  readonly height: number;
+  readonly bytes: Buffer;
+}
+
+function encodePng({ width, height, bytes }: Pixels): Buffer {
+  const rows = Buffer.alloc((width * 3 + 1) * height);
+  for (let y = 0, to = 0; y < height; y += 1) {
+    rows[to++] = 0;
+    for (let x = 0; x < width; x += 1)
+      for (const channel of [2, 1, 0]) rows[to++] = bytes[(y * width + x) * 4 + channel]!;
+  }
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
+    const frame = Buffer.alloc(8);
+    frame.writeUInt32BE(data.length, 0);
+    frame.writeUInt32BE(crc32(body), 4);
+    return Buffer.concat([frame.subarray(0, 4), body, frame.subarray(4)]);
+  };
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
+  header.set([8, 2, 0, 0, 0], 8);
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+  return Buffer.concat([
+    signature,
+    chunk('IHDR', header),
+    chunk('IDAT', deflateSync(rows)),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
+}
+
+export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): Promise<VirtualDisplay> {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-display-'));
+  // The server itself finds a free number, and keeps its picture in a file.
+  const server = spawn(
+    'Xvfb',
+    ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder, '-nolisten', 'tcp'],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
+  );
+  const number = await new Promise<string>((resolve, reject) => {
+    (server.stdio[3] as Readable).once('data', (text: Buffer) => resolve(text.toString().trim()));
+    server.once('exit', () => reject(new Error('The virtual display could not be started.')));
+  });
+  const env = { DISPLAY: `:${number}` };
+  const manager = spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' });
+
+  const readPixels = (): Pixels => {
+    const file = readFileSync(join(folder, 'Xvfb_screen0'));
+    // The file begins with its header's size; a table of colours follows, 12 bytes each.
+    const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
+    return { width, height, bytes: file.subarray(start, start + width * height * 4) };
+  };
+  const xdotool = (...args: readonly string[]) =>
+    execFileSync('xdotool', args, { env: { ...process.env, ...env }, encoding: 'utf8' }).trim();
+
+  return {
+    env,
+    xdotool,
+    readPixels,
+    screenshot: (path) => writeFileSync(path, encodePng(readPixels())),
+    close() {
+      manager.kill('SIGKILL');
+      server.kill('SIGTERM');
+      if (existsSync(folder)) rmSync(folder, { recursive: true });
+    },
+  };
+}
