@@ -1,6 +1,6 @@
 import { normalizePersistedPerformanceProfile } from '../render/performanceProfile';
 import { CONTROL_DEFINITIONS } from './controlTable';
-import type { ControlValues } from './controlValues';
+import type { ControlKey, ControlValues } from './controlValues';
 import {
   CONTROL_GROUPS,
   CONTROL_STATUSES,
@@ -19,7 +19,7 @@ export function getDefaultControlValues(): ControlValues {
 
 export function getControlDefinitionsForMethod(
   method: string = DEFAULT_VISUALIZATION_METHOD,
-): ControlDefinition[] {
+): ControlDefinition<ControlKey>[] {
   return CONTROL_DEFINITIONS.filter(({ methods }) => (methods as readonly string[]).includes(method));
 }
 
@@ -37,7 +37,10 @@ export function compareControlOrder(
 }
 
 /** The controls that the sidebar lists under a group, which it names by its title. */
-export function getGroupControlDefinitions(groupTitle: string, method?: string): ControlDefinition[] {
+export function getGroupControlDefinitions(
+  groupTitle: string,
+  method?: string,
+): ControlDefinition<ControlKey>[] {
   return getControlDefinitionsForMethod(method)
     .filter(({ sidebarHidden, group, folder }) => sidebarHidden !== true && (group ?? folder) === groupTitle)
     .sort(compareControlOrder);

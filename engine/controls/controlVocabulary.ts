@@ -93,9 +93,9 @@ export interface ControlBinding {
 }
 
 /** One control as its author declares it: what it holds, how it is shown and where it exists. */
-export interface ControlDeclaration {
+export interface ControlDeclaration<Key extends string = string> {
   /** The name under which the value is held, stored, sent and automated. */
-  readonly key: string;
+  readonly key: Key;
   readonly surfaces: readonly ControlSurface[];
   readonly presetScope?: ControlPresetScope;
   readonly label: string;
@@ -120,7 +120,7 @@ export interface ControlDeclaration {
 }
 
 /** One user-facing control, joined to its group: everything that any page or process knows about it. */
-export interface ControlDefinition extends ControlDeclaration {
+export interface ControlDefinition<Key extends string = string> extends ControlDeclaration<Key> {
   readonly folder: string;
   readonly group: string;
   readonly groupOrder: number;
@@ -128,10 +128,10 @@ export interface ControlDefinition extends ControlDeclaration {
   readonly presetScope: ControlPresetScope;
 }
 
-export function withControlGroup<Declaration extends ControlDeclaration>(
-  definition: Declaration,
+export function withControlGroup<Key extends string>(
+  definition: ControlDeclaration<Key>,
   group: ControlGroup,
-): Declaration & ControlDefinition {
+): ControlDefinition<Key> {
   if (!isCanonicalControlSurfaceSet(definition?.surfaces)) {
     throw new TypeError(
       `[Tessel controls] ${definition?.key ?? 'Unknown control'} must declare one canonical product-surface set`,
