@@ -1,0 +1,92 @@
+import { FloatType, PerspectiveCamera, RenderTarget, Scene, Vector3 } from 'three/webgpu';
+import { expect, test } from 'vitest';
+import { createOctantTextures, describeObserverOctant } from '../field/observerOctant';
+import { createProbeRenderer, PROBE_BACKENDS } from '../field/shaderProbe';
+import { spectralPaletteColor } from '../field/spectralPalette';
+import { type MarchedRay, marchRay } from './marchedRay';
+import { createPlasmaProfileLookup } from './plasmaProfileLookup';
+import { createRaymarchUniforms } from './raymarchUniforms';
+import {
+  applyRaymarchVolumeShape,
+  createRaymarchVolumeMesh,
+  resolveLongestSampleInterval,
+  setRaymarchVolumeSteps,
+} from './raymarchVolumeMesh';
+
+const RADIUS = 3;
+const WIDTH = 16;
+const HEIGHT = 12;
+
+// Two nested balls, wide enough apart that every ray near the middle meets four sheets.
+const octant = describeObserverOctant(([x, y, z]) => {
+  const distance = Math.hypot(x, y, z);
+  const outer = distance > 0.6;
+  return {
+    signedDistanceWorld: RADIUS * (outer ? distance - 0.85 : 0.35 - distance),
+    surfaceNormal: [x / distance, y / distance, z / distance],
+    surfaceSupport: 0.4 + 0.5 * y,
+    chromaticity: spectralPaletteColor([Math.cos(3 * z), Math.sin(3 * z)]),
+    fineDetailAuthority: 0.5 * x,
+  };
+});
+
+const VIEWS = [
+  { name: 'a ball from outside', cube: false, eye: [4.5, 4.2, 4.9] },
+  { name: 'a ball from close by', cube: false, eye: [0.5, 1.5, 3.1] },
+  { name: 'a cube from outside', cube: true, eye: [6.5, 1.1, 3.9] },
+  { name: 'a cube from inside', cube: true, eye: [0.9, 0.4, 1.2] },
+] as const;
+
+test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', async ({ useWebGL }) => {
+  const renderer = await createProbeRenderer(useWebGL);
+  const uniforms = createRaymarchUniforms(RADIUS);
+  const plasmaProfileLookup = createPlasmaProfileLookup({
+    maximumIntervalWidthWorld: resolveLongestSampleInterval(RADIUS),
+  });
+  const fieldCache = createOctantTextures(octant, FloatType);
+  const mesh = createRaymarchVolumeMesh({ radius: RADIUS, fieldCache, plasmaProfileLookup, uniforms });
+  mesh.rotation.y = 0.3;
+  const scene = new Scene().add(mesh);
+  const camera = new PerspectiveCamera(65, WIDTH / HEIGHT, 0.1, 100);
+  const target = new RenderTarget(WIDTH, HEIGHT, { type: FloatType, depthBuffer: false });
+  renderer.setClearColor(0, 0);
+  renderer.setRenderTarget(target);
+
+  for (const { cube, eye, name } of VIEWS) {
+    applyRaymarchVolumeShape(mesh, cube ? 'cube' : 'sphere');
+    setRaymarchVolumeSteps(mesh, 35);
+    camera.position.set(...eye);
+    camera.lookAt(0, 0, 0);
+    renderer.render(scene, camera);
+    const pixels = (await renderer.readRenderTargetPixelsAsync(target, 0, 0, WIDTH, HEIGHT)) as Float32Array;
+    const toLocal = mesh.matrixWorld.clone().invert();
+    const localEye = camera.position.clone().applyMatrix4(toLocal);
+    let brightest = 0;
+    let worst = 0;
+    for (let pixel = 0; pixel < WIDTH * HEIGHT; pixel++) {
+      const [column, row] = [pixel % WIDTH, Math.floor(pixel / WIDTH)];
+      const upward = useWebGL ? row + 0.5 : HEIGHT - row - 0.5;
+      const direction = new Vector3((2 * (column + 0.5)) / WIDTH - 1, (2 * upward) / HEIGHT - 1, 0.5)
+        .unproject(camera)
+        .applyMatrix4(toLocal)
+        .sub(localEye)
+        .normalize();
+      const expected = marchRay({
+        octant,
+        eye: localEye.toArray(),
+        direction: direction.toArray(),
+        radius: RADIUS,
+        steps: 35,
+        cube,
+      } satisfies MarchedRay);
+      const drawn = pixels.subarray(4 * pixel, 4 * pixel + 4);
+      const light = Math.max(...expected);
+      brightest = Math.max(brightest, light);
+      const error = Math.max(...expected.map((value, channel) => Math.abs(drawn[channel]! - value)));
+      worst = Math.max(worst, error - 0.02 * light);
+    }
+    expect(worst, name).toBeLessThan(2e-4);
+    expect(brightest, name).toBeGreaterThan(0.03);
+  }
+  renderer.dispose();
+});

@@ -1,0 +1,189 @@
+import { uniform } from 'three/tsl';
+import {
+  BackSide,
+  Box3,
+  BufferAttribute,
+  BufferGeometry,
+  Mesh,
+  NoBlending,
+  NodeMaterial,
+  Sphere,
+  type UniformNode,
+  Vector3,
+} from 'three/webgpu';
+import {
+  type CavityGeometry,
+  MIN_PRESENTATION_RAYMARCH_STEPS,
+  normalizeCavityGeometry,
+  normalizeVolumeShape,
+  SIMULATION_DEFAULTS,
+  type VolumeShape,
+} from '#engine';
+import type { ObserverPresentation } from '../field/observerSampler';
+import { createPlasmaOpticalTransfer } from './cymaticPlasmaTransfer';
+import type { PlasmaProfileLookup } from './plasmaProfileLookup';
+import type { RaymarchUniforms } from './raymarchUniforms';
+import { createRaymarchVolumeOutput, VOLUME_MARGIN } from './volumeIntegrator';
+import { createVolumeView, type VolumeView } from './volumeView';
+
+/** A volume's material for one shape. Its step budget may change at any time without a new shader. */
+export class RaymarchVolumeMaterial extends NodeMaterial {
+  readonly raymarchVolumeShape: VolumeShape;
+  readonly stepsNode: UniformNode<'float'>;
+
+  constructor(shape: VolumeShape, steps: number) {
+    super();
+    this.name = `TesselRaymarchVolume_${shape}`;
+    this.raymarchVolumeShape = shape;
+    this.stepsNode = uniform(steps);
+    this.side = BackSide;
+    this.transparent = true;
+    // Nothing is ever drawn behind the volume, so its premultiplied light replaces what the target was cleared to.
+    this.blending = NoBlending;
+    this.depthTest = this.depthWrite = false;
+    this.lights = this.fog = this.toneMapped = false;
+  }
+
+  /** Samples across the volume's diameter. */
+  get steps(): number {
+    return this.stepsNode.value;
+  }
+  set steps(value: number) {
+    this.stepsNode.value = value;
+  }
+}
+
+/** What a volume mesh remembers between draws, for its own switches and for diagnostics. */
+export type RaymarchVolumeRecord = {
+  readonly raymarchMaterialCache: Map<VolumeShape, RaymarchVolumeMaterial>;
+  readonly raymarchCreateMaterialVariant: (shape: VolumeShape) => RaymarchVolumeMaterial;
+  raymarchBoundaryMode: 'dirichlet' | 'neumann';
+  raymarchVolumeShape: VolumeShape;
+  raymarchCavityGeometry: CavityGeometry;
+  readonly raymarchFieldCache: ObserverPresentation | null;
+  readonly raymarchModalResourceBindings: { readonly fieldCache: ObserverPresentation | null };
+  readonly raymarchBaseRadius: number;
+  raymarchRequestedSteps: number;
+};
+
+/** The cymatic volume as an object of the scene: two triangles over its place on the screen, marched through. */
+export type RaymarchVolumeMesh = Mesh<BufferGeometry, RaymarchVolumeMaterial> & {
+  userData: RaymarchVolumeRecord;
+};
+
+/** The nearest whole number of samples, at least one. */
+export function normalizeRaymarchSteps(value: number): number {
+  return Number.isFinite(value) ? Math.max(1, Math.round(value)) : 1;
+}
+
+/** Two triangles that the material spreads over the screen; the bounds are those of the body they stand for. */
+export function createRaymarchVolumeGeometry(radius: number, shape: VolumeShape): BufferGeometry {
+  const geometry = new BufferGeometry();
+  const corners = new Float32Array([0, 0, 0, 0, 1, 0, 1, 0, 0, 1, 1, 0]);
+  geometry.setAttribute('position', new BufferAttribute(corners, 3));
+  geometry.setIndex([0, 1, 2, 2, 1, 3]);
+  const half = radius * VOLUME_MARGIN;
+  geometry.boundingBox = new Box3(new Vector3(-half, -half, -half), new Vector3(half, half, half));
+  geometry.boundingSphere = new Sphere(new Vector3(), shape === 'cube' ? half * Math.sqrt(3) : half);
+  return geometry;
+}
+
+/** The longest piece of a ray that one sample stands for, with the fewest samples that the controls allow. */
+export function resolveLongestSampleInterval(radius: number): number {
+  return Math.max(radius, 1e-4) / Math.ceil(MIN_PRESENTATION_RAYMARCH_STEPS / 2);
+}
+
+export function createRaymarchVolumeMesh({
+  radius,
+  fieldCache = null,
+  plasmaProfileLookup = null,
+  uniforms,
+  cavityGeometry = SIMULATION_DEFAULTS.cavityGeometry,
+  volumeShape = SIMULATION_DEFAULTS.volumeShape,
+}: {
+  radius: number;
+  fieldCache?: ObserverPresentation | null;
+  plasmaProfileLookup?: PlasmaProfileLookup | null;
+  uniforms: RaymarchUniforms;
+  cavityGeometry?: CavityGeometry;
+  volumeShape?: VolumeShape;
+}): RaymarchVolumeMesh {
+  if (fieldCache && !plasmaProfileLookup) {
+    throw new TypeError('plasmaProfileLookup is required when fieldCache is present');
+  }
+  const transfer =
+    fieldCache && plasmaProfileLookup
+      ? createPlasmaOpticalTransfer({ uniforms, fieldCache, plasmaProfileLookup })
+      : null;
+  const view: VolumeView = createVolumeView();
+
+  const createVariant = (shape: VolumeShape) => {
+    const material = new RaymarchVolumeMaterial(shape, normalizeRaymarchSteps(uniforms.uRaymarchSteps.value));
+    material.vertexNode = view.cornerPosition;
+    material.outputNode = createRaymarchVolumeOutput({
+      view,
+      cube: shape === 'cube',
+      radius: uniforms.uRadius,
+      steps: material.stepsNode,
+      transfer,
+    });
+    return material;
+  };
+
+  const shape = normalizeVolumeShape(volumeShape);
+  const material = createVariant(shape);
+  const mesh = new Mesh(createRaymarchVolumeGeometry(radius, shape), material) as RaymarchVolumeMesh;
+  mesh.name = 'TesselRaymarchVolume';
+  mesh.frustumCulled = false;
+  mesh.onBeforeRender = (_renderer, _scene, camera) => view.update(mesh, camera);
+  mesh.userData = {
+    raymarchMaterialCache: new Map([[shape, material]]),
+    raymarchCreateMaterialVariant: createVariant,
+    raymarchBoundaryMode: 'neumann',
+    raymarchVolumeShape: shape,
+    raymarchCavityGeometry: normalizeCavityGeometry(cavityGeometry),
+    raymarchFieldCache: fieldCache,
+    raymarchModalResourceBindings: { fieldCache },
+    raymarchBaseRadius: radius,
+    raymarchRequestedSteps: Math.round(uniforms.uRaymarchSteps.value),
+  };
+  return mesh;
+}
+
+/** The material for a shape, made when it is first asked for and kept for the mesh's life. */
+export function getRaymarchMaterialVariant(
+  mesh: RaymarchVolumeMesh,
+  shape: VolumeShape = 'sphere',
+): RaymarchVolumeMaterial {
+  const { raymarchMaterialCache: cache, raymarchCreateMaterialVariant } = mesh.userData;
+  const variant = cache.get(shape) ?? raymarchCreateMaterialVariant(shape);
+  cache.set(shape, variant);
+  return variant;
+}
+
+export function applyRaymarchVolumeShape(mesh: RaymarchVolumeMesh, volumeShape: VolumeShape): void {
+  const shape = normalizeVolumeShape(volumeShape);
+  const record = mesh.userData;
+  if (record.raymarchVolumeShape === shape) return;
+  const variant = getRaymarchMaterialVariant(mesh, shape);
+  variant.steps = normalizeRaymarchSteps(record.raymarchRequestedSteps);
+  mesh.material = variant;
+  record.raymarchVolumeShape = shape;
+  mesh.geometry.dispose();
+  mesh.geometry = createRaymarchVolumeGeometry(record.raymarchBaseRadius, shape);
+}
+
+export function setRaymarchVolumeSteps(mesh: RaymarchVolumeMesh, steps: number): void {
+  mesh.userData.raymarchRequestedSteps = Math.round(steps);
+  for (const variant of mesh.userData.raymarchMaterialCache.values()) {
+    variant.steps = normalizeRaymarchSteps(steps);
+  }
+}
+
+export function recordRaymarchBoundaryMode(mesh: RaymarchVolumeMesh, mode: unknown): void {
+  mesh.userData.raymarchBoundaryMode = mode === 'dirichlet' ? mode : 'neumann';
+}
+
+export function recordRaymarchCavityGeometry(mesh: RaymarchVolumeMesh, geometry: unknown): void {
+  mesh.userData.raymarchCavityGeometry = normalizeCavityGeometry(geometry);
+}
