@@ -2,34 +2,39 @@
 export type RecoveryBlockedReason = 'none' | 'source-transition' | 'source-held' | 'render-not-authorized';
 
 /**
- * Where the adaptive raymarch ladder of one surface stands: the rung in use, the decision window being
- * filled, and what it remembers of steps that turned out too ambitious. It lives on the runtime state, so
- * that it survives a reset of the surface's diagnostics, which only mirror it.
+ * Where a quality ladder stands: the rung in use, the decision window being filled, and what it remembers of
+ * rungs that turned out too ambitious.
  */
-export interface AdaptiveRaymarchState {
-  adaptiveRaymarchActive: boolean;
-  requestedRaymarchSteps: number;
-  effectiveRaymarchSteps: number;
-  /** Index into the ladder of the step budget. */
+export interface QualityLadderState {
   currentRung: number;
   stepDownCount: number;
   stepUpCount: number;
-  targetFps: number;
-  targetFrameTimeMs: number;
   decisionFrameCount: number;
   longFrameCountInWindow: number;
   stableWindowCount: number;
-  recoveryEligible: boolean;
-  recoveryBlockedReason: RecoveryBlockedReason;
   windowsSinceStepUp: number | null;
   /** After a relapse the ladder stays below this rung until the hold has counted down. */
   recoveryCeilingRung: number | null;
   recoveryCeilingWindowsRemaining: number;
   recoveryCeilingHoldWindows: number;
-  lastSourceGeneration: number | null;
   controllerLastFrameTimeMs: number;
   controllerLastFrameCostMs: number;
   controllerSmoothedFrameCostMs: number;
+}
+
+/**
+ * The adaptive raymarch ladder of one surface, whose rungs are step counts. It lives on the runtime state, so
+ * that it survives a reset of the surface's diagnostics, which only mirror it.
+ */
+export interface AdaptiveRaymarchState extends QualityLadderState {
+  adaptiveRaymarchActive: boolean;
+  requestedRaymarchSteps: number;
+  effectiveRaymarchSteps: number;
+  targetFps: number;
+  targetFrameTimeMs: number;
+  recoveryEligible: boolean;
+  recoveryBlockedReason: RecoveryBlockedReason;
+  lastSourceGeneration: number | null;
   familyCount?: number;
   shellCount?: number;
   uploadedFamilyCount?: number;
@@ -49,29 +54,35 @@ export interface AdaptiveRaymarchHolder {
   adaptiveRaymarchInitializationInputs?: AdaptiveInitializationInputs | null;
 }
 
-export function createAdaptiveRaymarchState(): AdaptiveRaymarchState {
+export function createQualityLadderState(): QualityLadderState {
   return {
-    adaptiveRaymarchActive: false,
-    requestedRaymarchSteps: 0,
-    effectiveRaymarchSteps: 0,
     currentRung: 0,
     stepDownCount: 0,
     stepUpCount: 0,
-    targetFps: 60,
-    targetFrameTimeMs: 1000 / 60,
     decisionFrameCount: 0,
     longFrameCountInWindow: 0,
     stableWindowCount: 0,
-    recoveryEligible: false,
-    recoveryBlockedReason: 'none',
     windowsSinceStepUp: null,
     recoveryCeilingRung: null,
     recoveryCeilingWindowsRemaining: 0,
     recoveryCeilingHoldWindows: 0,
-    lastSourceGeneration: null,
     controllerLastFrameTimeMs: 0,
     controllerLastFrameCostMs: 0,
     controllerSmoothedFrameCostMs: 0,
+  };
+}
+
+export function createAdaptiveRaymarchState(): AdaptiveRaymarchState {
+  return {
+    ...createQualityLadderState(),
+    adaptiveRaymarchActive: false,
+    requestedRaymarchSteps: 0,
+    effectiveRaymarchSteps: 0,
+    targetFps: 60,
+    targetFrameTimeMs: 1000 / 60,
+    recoveryEligible: false,
+    recoveryBlockedReason: 'none',
+    lastSourceGeneration: null,
   };
 }
 
