@@ -1,20 +1,7 @@
-/** What the observation history says about itself when asked. */
-export interface ObservationHistoryReading {
-  capacity: number;
-  queued: number;
-  accepted: number;
-  consumed: number;
-  highWaterMark: number;
-  fault: string | null;
-}
-
-/** How far the observer's fixed clock has come, and whether it remembers anything yet. */
-export interface ObserverReading {
-  hasHistory: boolean;
-  stepIndex: number | null;
-  checkpointKey: string | null;
-  checkpointStepIndex: number | null;
-}
+import type { RendererFeatureFrame } from '#engine';
+import type { ObservationHistorySnapshot } from '../field/observationHistory';
+import type { ObserverStateSnapshot } from '../field/observerBakeRecords';
+import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 
 /** A gap in the sound that the picture has followed: the queue overflowed, and the picture started over. */
 export interface ObservationDiscontinuity {
@@ -57,8 +44,41 @@ export interface RaymarchDebugSnapshot {
   basisCompileCount: number;
   observationUploadCount: number;
   derivedTextureBytes: number;
-  observationHistory: ObservationHistoryReading | null;
+  observationHistory: ObservationHistorySnapshot | null;
   observationDiscontinuity: ObservationDiscontinuity | null;
-  observer: ObserverReading;
+  observer: ObserverStateSnapshot;
   presentationFailure: string | null;
+}
+
+export function buildRaymarchDebugSnapshot(
+  state: RaymarchRuntimeState,
+  frame: RendererFeatureFrame | null,
+): RaymarchDebugSnapshot {
+  const field = state.fieldSource.read();
+  const { preparation } = state;
+  return {
+    renderQuantityLedgerVersion: RENDER_QUANTITY_LEDGER_VERSION,
+    opticalFieldRepresentation: OPTICAL_FIELD_REPRESENTATION,
+    spectralPhaseRepresentation: SPECTRAL_PHASE_REPRESENTATION,
+    volumeVisible: state.volumeMesh.visible,
+    idleOverlayVisible: state.idleOverlay.visible,
+    protocolVersion: frame?.topology.protocolVersion ?? null,
+    familyCount: frame?.topology.familyCount ?? 0,
+    shellCount: frame?.topology.shellCount ?? 0,
+    normalizationEnergy: frame?.observation.normalizationEnergy ?? null,
+    latestAcceptedEndSample: frame?.observation.endSample ?? null,
+    observationEndSample: state.lastBakedFeatureFrame?.observation.endSample ?? null,
+    sourcePhase: frame?.observation.sourcePhase ?? null,
+    renderAuthority: frame?.renderAuthority === true,
+    presentationReady: state.presentationReady,
+    preparationPending: preparation !== null && preparation.error === null,
+    preparationError: preparation?.error ?? null,
+    basisCompileCount: field.basisCompileCount,
+    observationUploadCount: field.observationUploadCount,
+    derivedTextureBytes: field.textureBytes,
+    observationHistory: state.observationHistory?.read() ?? null,
+    observationDiscontinuity: state.observationDiscontinuity ?? null,
+    observer: state.fieldCache.getObserverState(),
+    presentationFailure: state.presentationFailure,
+  };
 }

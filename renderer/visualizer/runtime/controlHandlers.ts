@@ -1,0 +1,53 @@
+import type { ControlKey } from '#engine';
+
+/** Who acts on a control. Every control is in exactly one list, so that none is left without an effect. */
+export const CONTROL_HANDLERS = {
+  audio: [
+    'liveInputAnalysisClass',
+    'liveInputAcousticIntent',
+    'echoCancellation',
+    'noiseSuppression',
+    'autoGainControl',
+  ],
+  shared: [
+    'backgroundColor',
+    'performanceHudEnabled',
+    'renderQualityPreset',
+    'customTargetFps',
+    'traaEnabled',
+    'visualizationMethod',
+    'cameraLocked',
+  ],
+  output: ['outputBackgroundColor', 'smaaEnabled'],
+  raymarch: [
+    'volumeColor',
+    'surfaceColor',
+    'colorMode',
+    'spectralChroma',
+    'volumeShape',
+    'boundaryMode',
+    'cavityGeometry',
+    'raymarchSteps',
+    'densityGain',
+    'laserDeflectionGain',
+    'holographicIntensity',
+    'holographicFresnelPower',
+    'idleLogoIntensity',
+    'idleLogoSize',
+    'idleLogoColor',
+    'patternPersistenceSeconds',
+  ],
+  bloom: ['bloomEnabled', 'bloomStrength', 'bloomRadius', 'bloomThreshold'],
+  scene: ['rotationMode', 'rotationSpeed', 'idleLogoRotationMode', 'idleLogoRotationSpeed', 'motionAmount'],
+  audit: [
+    'auditEnabled',
+    'freezeModeSlots',
+    'forceWebGLFallbackTest',
+    'suppressPlaybackTelemetry',
+    'injectTestTone',
+    'testToneHz',
+    'testToneSignal',
+    'testToneAmplitude',
+    'logEveryFrames',
+  ],
+} as const satisfies Record<string, readonly ControlKey[]>;

@@ -1,0 +1,221 @@
+import type { Camera, MRTNode, RenderTarget, Scene } from 'three/webgpu';
+import { Mesh } from 'three/webgpu';
+import {
+  type AudioFeatureBasis,
+  areAudioFeatureBasesEqual,
+  type CompleteAudioFeatureModel,
+  createRendererFeatureFrame,
+  hasFeatureFrameRenderAuthority,
+  type RendererFeatureFrame,
+  readErrorMessage,
+} from '#engine';
+import { type CompilingRenderer, queuePassCompilation } from '../field/passCompilation';
+import { compareRevisions, isStaleTopology, revokeRaymarchObservations } from './observationAdmission';
+import type { RaymarchRuntimeState } from './raymarchRuntimeState';
+import { uploadRaymarchFeatureFrame } from './raymarchTick';
+
+/** One round of compiling everything that a picture needs, for one basis, shape and output. */
+export interface PresentationPreparation {
+  readonly key: string;
+  /** The compilation has ended, either way. */
+  settled: boolean;
+  compiled: boolean;
+  /** The field's first draw, which is the dearest, is behind it. */
+  derivedPrepared: boolean;
+  error: string | null;
+  promise: Promise<void> | null;
+}
+
+/** Whether the volume may be shown, and if not, whether it is worth asking again at the next frame. */
+export interface PresentationPrepareResult {
+  readonly ready: boolean;
+  readonly pending: boolean;
+  readonly resourcesReady?: boolean;
+  /** This very call made the volume presentable, so the frame must be drawn. */
+  readonly activated?: boolean;
+  readonly reason?: 'stale-topology' | 'renderer-unavailable';
+  readonly error?: string;
+}
+
+export interface PresentationRequest {
+  readonly renderer: CompilingRenderer | null;
+  readonly scene: Scene | null;
+  readonly camera: Camera | null;
+  readonly featureFrame: CompleteAudioFeatureModel | null;
+  readonly outputTarget?: RenderTarget | null;
+  readonly outputMrt?: MRTNode | null;
+  /** The apparatus to compile for while nothing has sounded yet. */
+  readonly basis?: AudioFeatureBasis | null;
+}
+
+const CANNOT: PresentationPrepareResult = { ready: false, pending: false };
+const PENDING: PresentationPrepareResult = { ready: false, pending: true };
+const RESOURCES_READY: PresentationPrepareResult = { ready: false, resourcesReady: true, pending: false };
+
+/** Whatever changes it needs other shaders. */
+function buildPresentationKey(
+  state: RaymarchRuntimeState,
+  outputTarget: RenderTarget | null,
+  outputMrt: MRTNode | null,
+): string {
+  const { material, userData } = state.volumeMesh;
+  return JSON.stringify([
+    state.basisRequestRevision,
+    material.id,
+    userData.raymarchVolumeShape,
+    outputTarget?.texture.uuid ?? 'canvas',
+    outputMrt?.id ?? null,
+  ]);
+}
+
+/** Makes the picture ready to be shown, one step a call; compiling goes on between the calls. */
+export function prepareRaymarchPresentation(
+  state: RaymarchRuntimeState,
+  {
+    renderer,
+    scene,
+    camera,
+    featureFrame,
+    outputTarget = null,
+    outputMrt = null,
+    basis = null,
+  }: PresentationRequest,
+): PresentationPrepareResult {
+  if (state.disposed) return CANNOT;
+  const frame = createRendererFeatureFrame(featureFrame);
+  const authorized = hasFeatureFrameRenderAuthority(frame) ? frame : null;
+  const wanted = authorized?.topology ?? basis;
+  const fieldTopology = state.fieldSource.read().topology;
+  if (frame && isStaleTopology(frame.topology, fieldTopology)) return { ...CANNOT, reason: 'stale-topology' };
+  if (!wanted) return CANNOT;
+  if (typeof renderer?.compileAsync !== 'function' || !camera || !scene) {
+    return { ...CANNOT, reason: 'renderer-unavailable' };
+  }
+  if (!areAudioFeatureBasesEqual(wanted, state.requestedBasis)) state.basisRequestRevision += 1;
+  state.requestedBasis = wanted;
+  const key = buildPresentationKey(state, outputTarget, outputMrt);
+
+  const shownTopology = state.observationTopology ?? fieldTopology;
+  if (authorized && shownTopology && compareRevisions(authorized.topology, shownTopology) !== 0) {
+    revokeRaymarchObservations(state);
+    state.presentationFailure = null;
+  }
+
+  const { preparation } = state;
+  if (!preparation && state.preparedPresentationKey === key) return activate(state, authorized);
+  state.presentationReady = false;
+  if (preparation && !preparation.settled) return PENDING;
+  if (preparation?.key === key) {
+    if (preparation.error) return { ...CANNOT, error: preparation.error };
+    if (authorized && !preparation.derivedPrepared) {
+      state.fieldSource.prepare(renderer as never);
+      preparation.derivedPrepared = true;
+      return PENDING;
+    }
+    state.preparedPresentationKey = key;
+    state.preparation = null;
+    return activate(state, authorized);
+  }
+  return startPreparation(state, {
+    key,
+    authorized,
+    wanted,
+    renderer,
+    scene,
+    camera,
+    outputTarget,
+    outputMrt,
+  });
+}
+
+function activate(
+  state: RaymarchRuntimeState,
+  authorized: RendererFeatureFrame | null,
+): PresentationPrepareResult {
+  if (!authorized) return RESOURCES_READY;
+  const activated = !state.presentationReady;
+  state.presentationReady = true;
+  return { ready: true, resourcesReady: true, pending: false, activated };
+}
+
+function startPreparation(
+  state: RaymarchRuntimeState,
+  request: {
+    key: string;
+    authorized: RendererFeatureFrame | null;
+    wanted: AudioFeatureBasis;
+    renderer: CompilingRenderer;
+    scene: Scene;
+    camera: Camera;
+    outputTarget: RenderTarget | null;
+    outputMrt: MRTNode | null;
+  },
+): PresentationPrepareResult {
+  revokeRaymarchObservations(state);
+  state.presentationFailure = null;
+  state.preparedPresentationKey = null;
+  const preparation: PresentationPreparation = {
+    key: request.key,
+    settled: false,
+    compiled: false,
+    derivedPrepared: false,
+    error: null,
+    promise: null,
+  };
+  state.preparation = preparation;
+  const fail = (error: unknown) => {
+    preparation.error = readErrorMessage(error);
+    state.presentationFailure = preparation.error;
+  };
+
+  try {
+    if (request.authorized) uploadRaymarchFeatureFrame(state, request.authorized);
+    else state.fieldSource.ensureBasis(request.wanted);
+  } catch (error) {
+    fail(error);
+    preparation.settled = true;
+    return { ...CANNOT, error: preparation.error! };
+  }
+
+  state.preparationCompileCount += 1;
+  preparation.promise = compile(state, request)
+    .then(
+      () => {
+        if (!state.disposed) preparation.compiled = true;
+      },
+      (error) => {
+        if (!state.disposed) fail(error);
+      },
+    )
+    .finally(() => {
+      preparation.settled = true;
+    });
+  return PENDING;
+}
+
+async function compile(
+  state: RaymarchRuntimeState,
+  {
+    renderer,
+    scene,
+    camera,
+    outputTarget,
+    outputMrt,
+  }: {
+    renderer: CompilingRenderer;
+    scene: Scene;
+    camera: Camera;
+    outputTarget: RenderTarget | null;
+    outputMrt: MRTNode | null;
+  },
+): Promise<void> {
+  // The volume itself is hidden meanwhile, and hidden objects don't compile.
+  const object = new Mesh(state.volumeMesh.geometry, state.volumeMesh.material);
+  object.frustumCulled = false;
+  object.onBeforeRender = state.volumeMesh.onBeforeRender;
+  await state.fieldSource.compile(renderer as never);
+  if (state.disposed) return;
+  await state.fieldCache.compile(renderer as never);
+  if (state.disposed) return;
+  await queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt });
+}
