@@ -1,0 +1,83 @@
+import { describe, expect, test } from 'vitest';
+import { createRuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { createSlowGpuGovernor, type SlowGpuRung } from './slowGpuGovernor';
+
+const FULL: SlowGpuRung = { smaa: true, sizeScale: 1, stepLimit: null };
+
+/** A GPU whose frames cost what their rung asks for, shown at the next of 60 callbacks a second. */
+function run({
+  software = true,
+  frames = 1500,
+  costMs,
+  governor = createSlowGpuGovernor(),
+  backlogSeconds = 0,
+}: {
+  software?: boolean;
+  frames?: number;
+  costMs: (rung: SlowGpuRung, frame: number) => number;
+  governor?: ReturnType<typeof createSlowGpuGovernor>;
+  backlogSeconds?: number;
+}) {
+  const diagnostics = createRuntimeDiagnostics();
+  const rungs: (SlowGpuRung | null)[] = [];
+  for (let frame = 0; frame < frames; frame++) {
+    governor.update({ diagnostics, isSoftwareRenderer: software, backlogSeconds, stepBudget: 70 });
+    rungs.push(governor.rung);
+    const cost = costMs(governor.rung ?? FULL, frame);
+    diagnostics.lastFrameCostMs = cost;
+    diagnostics.lastFrameTimeMs = Math.ceil(cost / 16.7) * 16.7;
+  }
+  return { governor, rungs, settled: new Set(rungs.slice(-400)) };
+}
+
+const drawing = (factorMs: number) => (rung: SlowGpuRung) =>
+  12 + factorMs * rung.sizeScale ** 2 * (0.4 + (rung.stepLimit ?? 70) / 100 + (rung.smaa ? 0.5 : 0));
+
+describe('a software adapter', () => {
+  test.each([
+    ['fast', 10],
+    ['short of a little time', 25],
+    ['slow', 45],
+    ['slower', 80],
+    ['hopeless', 2000],
+  ])('that is %s finds its rung and stays', (speed, factorMs) => {
+    const jitter = (frame: number) => 0.9 + 0.2 * ((frame * 0.618) % 1);
+    const { settled } = run({ costMs: (at, frame) => drawing(factorMs)(at) * jitter(frame) });
+    expect(settled.size).toBe(1);
+    const [rung] = settled as Set<SlowGpuRung>;
+    if (speed === 'fast') expect(rung).toEqual(FULL);
+    else if (speed === 'hopeless') expect(rung).toEqual({ smaa: false, sizeScale: 0.25, stepLimit: 32 });
+    else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
+  });
+
+  test('gives up smoothing first, then size down to a half, then steps', () => {
+    const { rungs } = run({ frames: 20_000, costMs: (_rung, frame) => frame / 200 });
+    const given = [...new Set(rungs)] as SlowGpuRung[];
+    expect(given).toContainEqual({ smaa: false, sizeScale: 1, stepLimit: null });
+    for (const { smaa, sizeScale, stepLimit } of given) {
+      if (sizeScale !== 1) expect(smaa).toBe(false);
+      if (stepLimit !== null) expect(sizeScale).toBeLessThanOrEqual(0.5);
+    }
+  });
+
+  test('single late frames change nothing', () => {
+    const { settled } = run({ costMs: (rung, frame) => (frame % 15 === 0 ? 120 : drawing(45)(rung)) });
+    expect(settled.size).toBe(1);
+  });
+});
+
+describe('a GPU', () => {
+  test('that keeps up is left alone, however slow its display', () => {
+    const { rungs } = run({ software: false, backlogSeconds: 0.1, costMs: () => 10 });
+    expect(new Set(rungs)).toEqual(new Set([null]));
+  });
+
+  test('that lets the sound wait is governed until it has time again', () => {
+    const { governor, rungs } = run({ software: false, backlogSeconds: 0.15, costMs: drawing(120) });
+    expect(rungs[0]).toBeNull();
+    expect(governor.reason).toBe('observation-backlog');
+    expect(governor.rung?.sizeScale).toBeLessThan(1);
+    run({ software: false, governor, costMs: () => 5 });
+    expect(governor.rung).toBeNull();
+  });
+});
