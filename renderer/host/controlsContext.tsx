@@ -1,0 +1,95 @@
+import { createContext, type ReactNode, useContext, useMemo, useSyncExternalStore } from 'react';
+import { ControlsDebugHook } from './controlsDebugHook';
+import { ControlsEventBridge } from './controlsEventBridge';
+import type { ControlsStore, ControlsStoreSnapshot } from './controlsStore';
+
+/** What components may do to the controls. */
+export type ControlsActions = Pick<
+  ControlsStore,
+  | 'updateControl'
+  | 'resetControls'
+  | 'setPresetName'
+  | 'savePreset'
+  | 'recallPreset'
+  | 'setRecallCamera'
+  | 'setPresetSlot'
+  | 'deletePresets'
+  | 'renamePreset'
+>;
+
+const ControlsContext = createContext<{ store: ControlsStore; actions: ControlsActions } | null>(null);
+
+function pickActions({
+  updateControl,
+  resetControls,
+  setPresetName,
+  savePreset,
+  recallPreset,
+  setRecallCamera,
+  setPresetSlot,
+  deletePresets,
+  renamePreset,
+}: ControlsStore): ControlsActions {
+  return {
+    updateControl,
+    resetControls,
+    setPresetName,
+    savePreset,
+    recallPreset,
+    setRecallCamera,
+    setPresetSlot,
+    deletePresets,
+    renamePreset,
+  };
+}
+
+/** Gives the components below it the page's controls, and ties the store to the page's window events. */
+export function ControlsStoreProvider({ store, children }: { store: ControlsStore; children?: ReactNode }) {
+  const value = useMemo(() => ({ store, actions: pickActions(store) }), [store]);
+  return (
+    <ControlsContext value={value}>
+      <ControlsEventBridge store={store} />
+      <ControlsDebugHook store={store} />
+      {children}
+    </ControlsContext>
+  );
+}
+
+function useProvidedControls() {
+  const value = useContext(ControlsContext);
+  if (!value) throw new Error('ControlsProvider is required for controls access.');
+  return value;
+}
+
+export function useControlsContext(): ControlsStore {
+  return useProvidedControls().store;
+}
+
+/** Always the same record for the same store. */
+export function useControlsActions(): ControlsActions {
+  return useProvidedControls().actions;
+}
+
+const selectSnapshot = (snapshot: ControlsStoreSnapshot): unknown => snapshot;
+
+/** A part of the snapshot. The component renders again only when the equality says that the part has changed. */
+export function useControlsSelector(): ControlsStoreSnapshot;
+export function useControlsSelector<Selection>(
+  selector: (snapshot: ControlsStoreSnapshot) => Selection,
+  isEqual?: (previous: Selection, next: Selection) => boolean,
+): Selection;
+export function useControlsSelector(
+  selector: (snapshot: ControlsStoreSnapshot) => unknown = selectSnapshot,
+  isEqual: (previous: never, next: never) => boolean = Object.is,
+): unknown {
+  const store = useControlsContext();
+  const getSelection = useMemo(() => {
+    let last: { readonly selection: unknown } | null = null;
+    return () => {
+      const selection = selector(store.getSnapshot());
+      if (!last || !isEqual(last.selection as never, selection as never)) last = { selection };
+      return last.selection;
+    };
+  }, [store, selector, isEqual]);
+  return useSyncExternalStore(store.subscribe, getSelection, getSelection);
+}
