@@ -1,0 +1,94 @@
+import { float, int, ivec2, storage } from 'three/tsl';
+import {
+  DataTexture,
+  FloatType,
+  NearestFilter,
+  NoColorSpace,
+  type Node,
+  RGBAFormat,
+  StorageBufferAttribute,
+  type Texture,
+  TextureNode,
+} from 'three/webgpu';
+
+/**
+ * A list of vectors on the GPU that shaders read by index: a storage buffer on WebGPU, on WebGL2 a texture. A
+ * table may have several planes, which are lists of the same length.
+ */
+export interface GpuTable {
+  readonly bytes: number;
+  read(index: Node<'int'>, plane?: number): Node<'vec4'>;
+  dispose(): void;
+}
+
+/** A table that the page fills. */
+export interface UploadTable extends GpuTable {
+  /** Four numbers to an entry; call `upload` after changing them. */
+  readonly data: Float32Array;
+  upload(): void;
+}
+
+/** Rows of a table's texture hold 1024 entries: a shift and a mask find one. */
+const ROW_BITS = 10;
+export const TABLE_ROW = 1 << ROW_BITS;
+
+/**
+ * Reads texels exactly as they are stored. The library turns the rows of render targets over on WebGL2; what we
+ * draw ourselves is written unturned, so it must be read unturned.
+ */
+export class StoredTextureNode extends TextureNode {
+  setupUV(_builder: unknown, uvNode: Node): Node {
+    return uvNode;
+  }
+}
+
+export function readTexel(texture: StoredTextureNode, texel: Node): Node<'vec4'> {
+  return texture.load(texel) as unknown as Node<'vec4'>;
+}
+
+/** A filtered read; coordinates count from the first stored row. */
+export function filterTexels(texture: StoredTextureNode, uv: Node<'vec2'>): Node<'vec4'> {
+  return texture.sample(uv).level(float(0)) as unknown as Node<'vec4'>;
+}
+
+export function keepExact(texture: Texture) {
+  texture.minFilter = texture.magFilter = NearestFilter;
+  texture.generateMipmaps = false;
+  texture.colorSpace = NoColorSpace;
+}
+
+export const texelOfEntry = (index: Node<'int'>) =>
+  ivec2(index.bitAnd(TABLE_ROW - 1), index.shiftRight(ROW_BITS));
+export const entryOfTexel = (texel: Node<'vec2'>) => int(texel.y).shiftLeft(ROW_BITS).add(int(texel.x));
+
+export function createUploadTable({ length, useWebGL }: { length: number; useWebGL: boolean }): UploadTable {
+  const bytes = 16 * length;
+  if (useWebGL) {
+    const rows = Math.ceil(length / TABLE_ROW);
+    const data = new Float32Array(4 * TABLE_ROW * rows);
+    const texture = new DataTexture(data, TABLE_ROW, rows, RGBAFormat, FloatType);
+    keepExact(texture);
+    texture.needsUpdate = true;
+    const node = new StoredTextureNode(texture);
+    return {
+      bytes,
+      data: data.subarray(0, 4 * length),
+      read: (index) => readTexel(node, texelOfEntry(index)),
+      upload: () => {
+        texture.needsUpdate = true;
+      },
+      dispose: () => texture.dispose(),
+    };
+  }
+  const attribute = new StorageBufferAttribute(length, 4);
+  const node = storage(attribute, 'vec4').toReadOnly();
+  return {
+    bytes,
+    data: attribute.array as Float32Array,
+    read: (index) => node.element(index) as unknown as Node<'vec4'>,
+    upload: () => {
+      attribute.needsUpdate = true;
+    },
+    dispose: () => attribute.dispose(),
+  };
+}

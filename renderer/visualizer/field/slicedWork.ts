@@ -1,0 +1,30 @@
+// Tables of a new basis take tens of milliseconds of plain arithmetic. Written as generators that pause now and
+// then, they can be built between frames, or at once by whoever cannot wait.
+
+/** Work that may pause at every `yield`. */
+export type SlicedWork<Result> = Generator<void, Result, void>;
+
+/** Shorter than half a frame, so that animation goes on. */
+const SLICE_MS = 6;
+
+export function finishWork<Result>(work: SlicedWork<Result>): Result {
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value as Result;
+  }
+}
+
+/** Works off at most a slice at a time and lets the page breathe in between; stops when `isCancelled` says so. */
+export async function finishWorkInSlices<Result>(work: SlicedWork<Result>, isCancelled: () => boolean) {
+  for (;;) {
+    const sliceEnd = performance.now() + SLICE_MS;
+    do {
+      const { done, value } = work.next();
+      if (done) return value as Result;
+    } while (performance.now() < sliceEnd);
+    await new Promise<void>((resolve) => {
+      setTimeout(resolve, 0);
+    });
+    if (isCancelled()) return null;
+  }
+}
