@@ -1,0 +1,192 @@
+import { cos, Fn, float, If, sin, uniform, vec2, vec3, vec4 } from 'three/tsl';
+import type { Node } from 'three/webgpu';
+import { expect, test } from 'vitest';
+import { createCymaticFieldCache } from './cymaticFieldCache';
+import { FIELD_CACHE_HALF_EXTENT, FIELD_CACHE_VOXEL_SIZE, OCTANT_VOXELS } from './fieldCacheGrid';
+import { type ApertureField, type ApertureRequest, countApertureRuns } from './fieldSynthesis';
+import { createUploadTable } from './gpuTable';
+import { createCymaticObserverSampler } from './observerSampler';
+import {
+  type ApertureFieldValues,
+  evolveState,
+  type ObserverStateValues,
+  resolveFieldValues,
+  seedState,
+  type Vec2,
+  type Vec3,
+} from './observerTwin';
+import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from './shaderProbe';
+import { spectralPaletteColor } from './spectralPalette';
+
+const RADIUS = 3;
+const SEED: Vec2 = [0.6, 0.8];
+const WAVE = 7;
+
+/** A field with surfaces everywhere that move with `time`: the same in all octants and along all axes. */
+function describeField(place: Vec3, time: number): ApertureFieldValues {
+  const waves = place.map((x) => Math.cos(WAVE * x));
+  const slopes = place.map((x) => -WAVE * Math.sin(WAVE * x)) as unknown as Vec3;
+  const potential = waves.reduce((sum, wave) => sum + wave, 0) + time;
+  const angle = potential;
+  return {
+    fineEnergy: 1e-5 * (1.5 + waves[0]! * waves[1]! * waves[2]!),
+    finePotential: potential + 0.05 * waves[0]! * waves[1]! * waves[2]!,
+    finePotentialGradient: slopes,
+    topologyPotential: potential,
+    topologyPotentialGradient: slopes,
+    fineSupport: 0.5,
+    fineSpectralFirstMoment: [0.1 * Math.cos(angle), 0.1 * Math.sin(angle)],
+    fineSpectralSecondMoment: [0.3 * Math.cos(3 * angle), 0.3 * Math.sin(3 * angle)],
+  };
+}
+
+function describeFieldInShader(place: Node<'vec3'>, time: Node<'float'>): ApertureField {
+  const waves = cos(place.mul(WAVE)).toVar();
+  const slopes = sin(place.mul(WAVE)).mul(-WAVE).toVar();
+  const potential = waves.x.add(waves.y).add(waves.z).add(time).toVar();
+  const product = waves.x.mul(waves.y).mul(waves.z).toVar();
+  return {
+    fineEnergy: product.add(1.5).mul(1e-5),
+    finePotential: potential.add(product.mul(0.05)),
+    finePotentialGradient: slopes,
+    topologyPotential: potential,
+    topologyPotentialGradient: slopes,
+    fineSupport: float(0.5),
+    fineSpectralFirstMoment: vec2(cos(potential), sin(potential)).mul(0.1),
+    fineSpectralSecondMoment: vec2(cos(potential.mul(3)), sin(potential.mul(3))).mul(0.3),
+  };
+}
+
+/** Stands in for the sound: lets a cache read the field above. */
+function createDescribedField(useWebGL: boolean) {
+  const places: Vec3[] = [];
+  for (let z = 0; z < OCTANT_VOXELS; z++) {
+    for (let y = 0; y <= z; y++) for (let x = 0; x <= y; x++) places.push([x, y, z]);
+  }
+  const table = createUploadTable({ length: places.length, useWebGL });
+  places.forEach((place, at) => {
+    table.data.set(
+      place.map((voxel) => (voxel + 0.5) * FIELD_CACHE_VOXEL_SIZE),
+      4 * at,
+    );
+  });
+  const time = uniform(0);
+  const runs = countApertureRuns(useWebGL);
+  return {
+    time,
+    evaluateAperture({ invocation, visit }: ApertureRequest) {
+      for (let turn = 0; turn * runs < places.length; turn++) {
+        const voxel = invocation.add(turn * runs).toVar();
+        If(voxel.lessThan(places.length), () => {
+          visit(voxel, describeFieldInShader(table.read(voxel).xyz, time));
+        });
+      }
+    },
+  };
+}
+
+const placeOf = (voxel: Vec3) =>
+  voxel.map((index) => (index + 0.5) * FIELD_CACHE_VOXEL_SIZE - FIELD_CACHE_HALF_EXTENT) as unknown as Vec3;
+
+/** Voxels in several octants: at the centre, across a diagonal, and out of order. */
+const VOXELS: readonly Vec3[] = [
+  [64, 64, 64],
+  [63, 80, 64],
+  [90, 90, 100],
+  [30, 77, 51],
+  [100, 20, 66],
+];
+
+const bakeAt = (observationTimeSeconds: number) => ({
+  boundaryMode: 'neumann' as const,
+  volumeShape: 'sphere' as const,
+  observationTimeSeconds,
+  observationAdvancing: true,
+  geometryExposureSeconds: 0.1,
+  observationResetToken: 'first',
+  observationCheckpointKey: null,
+  modalFieldSpectralSeedDirection: SEED,
+});
+
+test.for(PROBE_BACKENDS)('the observer follows the field step by step ($backend)', async ({ useWebGL }) => {
+  const renderer = await createProbeRenderer(useWebGL);
+  const { time, evaluateAperture } = createDescribedField(useWebGL);
+  const cache = createCymaticFieldCache({ radius: float(RADIUS), evaluateAperture, useWebGL });
+  await cache.compile(renderer);
+
+  async function readObserver() {
+    cache.updatePresentationCache(renderer);
+    const sampler = createCymaticObserverSampler(cache);
+    const points = createUploadTable({ length: VOXELS.length, useWebGL });
+    VOXELS.forEach((voxel, at) => {
+      points.data.set(placeOf(voxel), 4 * at);
+    });
+    const sample = (index: Node<'int'>) =>
+      sampler
+        .createCymaticObserverRaySampler({
+          rayOriginLocal: points.read(index).xyz,
+          unitRayDirLocal: vec3(1, 0, 0),
+          reciprocalRadius: float(1),
+        })
+        .sampleCymaticObserverGeometry(float(0));
+    const geometry = await readShaderValues(renderer, VOXELS.length, (index) =>
+      Fn(() => {
+        const { signedDistanceWorld, surfaceNormalWorld } = sample(index);
+        return vec4(signedDistanceWorld, surfaceNormalWorld);
+      })(),
+    );
+    const look = await readShaderValues(renderer, VOXELS.length, (index) =>
+      Fn(() => {
+        const state = sampler.sampleCymaticObserverOpticalState(sample(index).footprint);
+        return vec4(state.supportedChromaticity, state.localFineDetailAuthority);
+      })(),
+    );
+    return VOXELS.map((_, at) => [...geometry[at]!, ...look[at]!]);
+  }
+  function expectObserver(values: number[][], twin: (voxel: Vec3) => ObserverStateValues) {
+    VOXELS.forEach((voxel, at) => {
+      const state = twin(voxel);
+      const color = spectralPaletteColor(state.direction).map((channel) => channel * state.support);
+      [state.signedDistanceWorld, ...state.surfaceNormal, ...color, state.authority].forEach(
+        (value, part) => {
+          expect(values[at]![part], `voxel ${voxel}, value ${part}`).toBeCloseTo(value, 3);
+        },
+      );
+    });
+  }
+  const fieldAt = (voxel: Vec3, moment: number) =>
+    resolveFieldValues(describeField(placeOf(voxel), moment), RADIUS);
+
+  const seeded = (voxel: Vec3) => seedState(fieldAt(voxel, 0), RADIUS, SEED);
+  expect(cache.bake(renderer, bakeAt(0.5))).toMatchObject({
+    baked: true,
+    reset: true,
+    stepCount: 0,
+    stepIndex: 30,
+  });
+  expectObserver(await readObserver(), seeded);
+
+  // Two steps at once see the field half way, then whole.
+  time.value = 0.2;
+  expect(cache.bake(renderer, bakeAt(32 / 60))).toMatchObject({ baked: true, advanced: true, stepCount: 2 });
+  const evolve = (read: (voxel: Vec3) => ObserverStateValues, previousFieldMix: number) => {
+    const step = (voxel: Vec3) =>
+      evolveState(voxel, {
+        previousField: fieldAt(voxel, 0),
+        currentField: fieldAt(voxel, 0.2),
+        previousFieldMix,
+        currentFieldMix: previousFieldMix + 0.5,
+        geometryExposureSeconds: 0.1,
+        radius: RADIUS,
+        seed: SEED,
+        read,
+      });
+    // Authority moves in whole voxels, which is not the same along all axes: the sorted octant speaks for all.
+    const sort = (voxel: Vec3) =>
+      voxel.map((index) => Math.max(index, 127 - index)).sort((a, b) => a - b) as unknown as Vec3;
+    return (voxel: Vec3) => ({ ...step(voxel), authority: step(sort(voxel)).authority });
+  };
+  expectObserver(await readObserver(), evolve(evolve(seeded, 0), 0.5));
+  cache.dispose();
+  renderer.dispose();
+});

@@ -1,0 +1,251 @@
+import { FloatType, HalfFloatType, type Node, type RenderTarget, type WebGPURenderer } from 'three/webgpu';
+import {
+  advanceObserverClock,
+  CYMATIC_OBSERVER_REFERENCE,
+  createObserverClockState,
+  exposureBlendWeight,
+  fieldMixForStep,
+} from '#engine';
+import { isSoftwareRenderer } from '../../host/softwareAdapter';
+import { OCTANT_VOXELS } from './fieldCacheGrid';
+import { type ApertureRequest, countApertureRuns } from './fieldSynthesis';
+import { createKernelTable, type GpuKernel } from './gpuKernel';
+import { StoredTextureNode } from './gpuTable';
+import { createObserverGeometry, createObserverTarget } from './observerAtlas';
+import { validateObserverBakeParameters } from './observerBakeParameters';
+import type {
+  ObserverBakeParameters,
+  ObserverBakeResult,
+  ObserverStateSnapshot,
+} from './observerBakeRecords';
+import { OBSERVER_DIRECTION_GATES } from './observerDirection';
+import {
+  createObserverEvolutionMaterial,
+  createObserverSeedMaterial,
+  createObserverUniforms,
+} from './observerMaterials';
+import { createObserverPresentation } from './observerPresentation';
+import type { ObserverPresentation } from './observerSampler';
+import { createOffscreenPass } from './offscreenPass';
+import { resolveField } from './resolvedField';
+import { triplePlace } from './sortedPlaces';
+
+/**
+ * The observer: a lasting, slowly deforming picture of the sound field's surfaces, light and colours, moved on a
+ * clock of its own. The ray march reads it through `createCymaticObserverSampler`.
+ */
+export interface CymaticFieldCache extends ObserverPresentation {
+  compile(renderer: WebGPURenderer): Promise<void>;
+  /** Lets the observer take in the field as it is at one instant of acoustic time. */
+  bake(renderer: WebGPURenderer, parameters: ObserverBakeParameters): ObserverBakeResult;
+  /** Shows the ray march what was baked since; once for each frame is enough. Says whether there was news. */
+  updatePresentationCache(renderer: WebGPURenderer): boolean;
+  getObserverState(): ObserverStateSnapshot;
+  dispose(): void;
+}
+
+export interface CymaticFieldCacheOptions {
+  /** The cavity's radius in world units. */
+  readonly radius: Node<'float'>;
+  readonly evaluateAperture: (request: ApertureRequest) => void;
+  readonly prepareAperture?: (renderer: WebGPURenderer) => unknown;
+  /** Changes when `evaluateAperture` speaks of another field's resources. */
+  readonly getApertureRevision?: () => number;
+  readonly useWebGL?: boolean;
+}
+
+const VOXEL_COUNT = triplePlace(OCTANT_VOXELS - 1, OCTANT_VOXELS - 1, OCTANT_VOXELS - 1) + 1;
+
+export function createCymaticFieldCache({
+  radius,
+  evaluateAperture,
+  prepareAperture = () => {},
+  getApertureRevision = () => 0,
+  useWebGL = false,
+}: CymaticFieldCacheOptions): CymaticFieldCache {
+  if (typeof evaluateAperture !== 'function') {
+    throw new TypeError('The field cache requires a complete aperture-field evaluator');
+  }
+  const clock = createObserverClockState();
+  const uniforms = createObserverUniforms(radius);
+
+  // The field of this bake and of the one before: surfaces are followed from one to the other.
+  const field = createKernelTable({ length: VOXEL_COUNT, planes: 3, useWebGL, generations: 2 });
+  let resolving: { kernel: GpuKernel; revision: number } | null = null;
+
+  // Each step reads one state and writes the other.
+  let [state, nextState] = [createObserverTarget(), createObserverTarget()];
+  const stateNodes = state.textures.map((texture) => new StoredTextureNode(texture)) as [
+    StoredTextureNode,
+    StoredTextureNode,
+  ];
+  const geometry = createObserverGeometry(useWebGL);
+  const seeding = createOffscreenPass(createObserverSeedMaterial(field, uniforms, useWebGL), geometry);
+  const evolving = createOffscreenPass(
+    createObserverEvolutionMaterial(field, stateNodes, uniforms, useWebGL),
+    geometry,
+  );
+  const presentation = createObserverPresentation(stateNodes, useWebGL);
+
+  let hasHistory = false;
+  let isPresentationStale = false;
+  let isDisposed = false;
+  let hasType = false;
+  let checkpoint: { target: RenderTarget; key: string; stepIndex: number } | null = null;
+
+  /** 32-bit floats are the faster ones where there is no GPU; elsewhere half of the memory traffic wins. */
+  function chooseType(renderer: WebGPURenderer) {
+    if (hasType) return;
+    const isPrecise = isSoftwareRenderer(renderer) && renderer.hasFeature('float32-filterable');
+    const type = isPrecise ? FloatType : HalfFloatType;
+    for (const texture of [...state.textures, ...nextState.textures]) texture.type = type;
+    presentation.setType(type);
+    hasType = true;
+  }
+
+  function readyResolving(): GpuKernel {
+    const revision = getApertureRevision();
+    if (resolving?.revision !== revision) {
+      resolving?.kernel.dispose();
+      const kernel = field.createKernel({
+        name: 'TesselFieldCacheResolve',
+        invocations: countApertureRuns(useWebGL),
+        compute: (invocation, store) =>
+          evaluateAperture({
+            invocation,
+            visit: (voxel, seen) => store(voxel, resolveField(seen, radius)),
+          }),
+      });
+      resolving = { kernel, revision };
+    }
+    return resolving.kernel;
+  }
+
+  function show(target: RenderTarget) {
+    if (target !== state) [state, nextState] = [nextState, state];
+    stateNodes.forEach((node, plane) => {
+      node.value = state.textures[plane]!;
+    });
+  }
+
+  function copyState(renderer: WebGPURenderer, from: RenderTarget, to: RenderTarget) {
+    from.textures.forEach((texture, plane) => {
+      renderer.copyTextureToTexture(texture, to.textures[plane]!);
+    });
+  }
+
+  function evolve(renderer: WebGPURenderer, steps: number, mergeSteps: boolean) {
+    const passes = mergeSteps ? 1 : steps;
+    uniforms.mergedSteps.value = steps / passes;
+    for (let pass = 0; pass < passes; pass++) {
+      const { previousFieldMix, currentFieldMix } = fieldMixForStep(pass, passes);
+      uniforms.previousFieldMix.value = previousFieldMix;
+      uniforms.currentFieldMix.value = currentFieldMix;
+      evolving.draw(renderer, nextState);
+      show(nextState);
+    }
+  }
+
+  return {
+    observerGeometryTexture: presentation.observerGeometryTexture,
+    observerAppearanceTexture: presentation.observerAppearanceTexture,
+
+    async compile(renderer) {
+      if (isDisposed) return;
+      chooseType(renderer);
+      await Promise.all([
+        readyResolving().compile(renderer),
+        seeding.compile(renderer, nextState),
+        evolving.compile(renderer, nextState),
+        presentation.compile(renderer),
+      ]);
+    },
+
+    bake(renderer, parameters) {
+      validateObserverBakeParameters(parameters);
+      const { observationCheckpointKey: checkpointKey, modalFieldSpectralSeedDirection: seed } = parameters;
+      const idle = { baked: false, reset: false, advanced: false, stepCount: 0 };
+      if (isDisposed || typeof renderer?.setRenderTarget !== 'function') return idle;
+      const { reset, stepCount, stepIndex } = advanceObserverClock(clock, {
+        resetToken: parameters.observationResetToken,
+        observationTimeSeconds: parameters.observationTimeSeconds,
+        advancing: parameters.observationAdvancing,
+      });
+      if (hasHistory && !reset && stepCount === 0) return { ...idle, stepIndex };
+
+      chooseType(renderer);
+      const length = Math.hypot(seed[0]!, seed[1]!);
+      uniforms.seedDirection.value.set(seed[0]! / length, seed[1]! / length);
+      const step = CYMATIC_OBSERVER_REFERENCE.fixedStepSeconds;
+      uniforms.geometryBlend.value = exposureBlendWeight(step, parameters.geometryExposureSeconds);
+      uniforms.radianceBlend.value = exposureBlendWeight(
+        step,
+        CYMATIC_OBSERVER_REFERENCE.radianceExposureSeconds,
+      );
+      uniforms.phaseBlend.value = exposureBlendWeight(step, OBSERVER_DIRECTION_GATES.spectralExposureSeconds);
+
+      const restart = reset || !hasHistory;
+      const restored = restart && checkpoint?.key === checkpointKey && checkpoint?.stepIndex === stepIndex;
+      const saved = restart && !restored && checkpointKey !== null;
+      prepareAperture(renderer);
+      readyResolving().run(renderer);
+      if (restored) copyState(renderer, checkpoint!.target, state);
+      else if (restart) {
+        seeding.draw(renderer, nextState);
+        show(nextState);
+      } else evolve(renderer, stepCount, parameters.mergeSteps === true);
+      if (saved) {
+        const target = checkpoint?.target ?? createObserverTarget();
+        for (const [plane, texture] of target.textures.entries()) texture.type = state.textures[plane]!.type;
+        copyState(renderer, state, target);
+        checkpoint = { target, key: checkpointKey, stepIndex };
+      }
+
+      field.advance();
+      hasHistory = true;
+      isPresentationStale = true;
+      return {
+        baked: true,
+        reset: restart,
+        advanced: !restart,
+        checkpointRestored: restored,
+        checkpointSaved: saved,
+        checkpointKey,
+        stepCount,
+        stepIndex,
+      };
+    },
+
+    updatePresentationCache(renderer) {
+      if (isDisposed || !isPresentationStale || typeof renderer?.setRenderTarget !== 'function') return false;
+      presentation.update(renderer);
+      isPresentationStale = false;
+      return true;
+    },
+
+    getObserverState: () => ({
+      hasHistory,
+      stepIndex: clock.stepIndex,
+      checkpointKey: checkpoint?.key ?? null,
+      checkpointStepIndex: checkpoint?.stepIndex ?? null,
+    }),
+
+    dispose() {
+      if (isDisposed) return;
+      isDisposed = true;
+      for (const resource of [
+        seeding,
+        evolving,
+        geometry,
+        presentation,
+        field,
+        state,
+        nextState,
+        resolving?.kernel,
+        checkpoint?.target,
+      ]) {
+        resource?.dispose();
+      }
+    },
+  };
+}

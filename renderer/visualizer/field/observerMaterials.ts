@@ -1,0 +1,163 @@
+import { dot, Fn, float, If, int, max, mix, mrt, pow, property, uniform, vec3, vec4 } from 'three/tsl';
+import { type Node, type NodeMaterial, Vector2 } from 'three/webgpu';
+import { sortAxes, unsortAxes } from './axisOrder';
+import { FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
+import type { KernelTable } from './gpuKernel';
+import type { StoredTextureNode } from './gpuTable';
+import { createObserverReader, OBSERVER_PLANES, type ObserverState, readAtlasNode } from './observerAtlas';
+import {
+  normalizeObserverDirection,
+  resolveObserverDirection,
+  rotateObserverDirection,
+  seedObserverDirection,
+} from './observerDirection';
+import { createExactMaterial } from './offscreenPass';
+import { decodeResolvedField, type ResolvedField } from './resolvedField';
+import { triplePlaceNode } from './sortedPlaces';
+
+/** What one step of the observer depends on besides the fields; set before each draw. */
+export function createObserverUniforms(radius: Node<'float'>) {
+  return {
+    radius,
+    seedDirection: uniform(new Vector2(1, 0)),
+    /** Between the previous and the newest field: where this step begins and ends. */
+    previousFieldMix: uniform(0),
+    currentFieldMix: uniform(1),
+    /** How far one step moves geometry, light and colour towards the field. */
+    geometryBlend: uniform(0),
+    radianceBlend: uniform(0),
+    phaseBlend: uniform(0),
+    /** How many steps this one stands for. */
+    mergedSteps: uniform(1),
+  };
+}
+export type ObserverUniforms = ReturnType<typeof createObserverUniforms>;
+
+/** The resolved field around a node of the octant: voxels are stored sorted, and node 0 mirrors node 1. */
+function createFieldReader(node: Node<'vec3'>) {
+  const { sorted, rank } = sortAxes(max(node.sub(1), 0));
+  const place = triplePlaceNode(int(sorted.x), int(sorted.y), int(sorted.z)).toVar();
+  const side = vec3(1)
+    .sub(node.equal(vec3(0)).toVec3().mul(2))
+    .toVar();
+  return {
+    place,
+    /** Gives a topology vector's slopes back to the node's own axes. */
+    orient: (topology: Node<'vec4'>) => vec4(topology.x, unsortAxes(topology.yzw, rank).mul(side)),
+  };
+}
+
+function createStateMaterial(
+  name: string,
+  compute: () => Pick<ObserverState, 'signedDistanceWorld' | 'surfaceNormal' | 'appearance'>,
+): NodeMaterial {
+  const geometry = property('vec4', OBSERVER_PLANES[0]);
+  const appearance = property('vec4', OBSERVER_PLANES[1]);
+  const material = createExactMaterial(
+    name,
+    Fn(() => {
+      const state = compute();
+      geometry.assign(vec4(state.signedDistanceWorld, state.surfaceNormal));
+      appearance.assign(state.appearance);
+      return geometry;
+    })(),
+  );
+  material.mrtNode = mrt({ geometry, appearance });
+  return material;
+}
+
+/** Starts an observer from the newest field alone. */
+export function createObserverSeedMaterial(
+  field: KernelTable,
+  uniforms: ObserverUniforms,
+  useWebGL: boolean,
+) {
+  return createStateMaterial('TesselCymaticObserverSeedMaterial', () => {
+    const { place, orient } = createFieldReader(readAtlasNode(useWebGL));
+    const resolved: ResolvedField = [
+      orient(field.read(place, 0)).toVar(),
+      field.read(place, 1),
+      field.read(place, 2),
+    ];
+    const seen = decodeResolvedField(resolved, uniforms.radius);
+    const isValid = seen.geometryValidity.greaterThan(0);
+    const direction = seedObserverDirection({ ...seen, seedDirection: uniforms.seedDirection });
+    return {
+      signedDistanceWorld: isValid.select(seen.signedDistanceWorld, 0),
+      surfaceNormal: isValid.select(seen.surfaceNormal, vec3(0)),
+      appearance: vec4(direction, seen.surfaceSupport, seen.fineDetailAuthority),
+    };
+  });
+}
+
+/**
+ * Moves an observer by a step: what it saw is fetched from where the surfaces came from, and then blended towards
+ * the field.
+ */
+export function createObserverEvolutionMaterial(
+  field: KernelTable,
+  previousState: readonly [StoredTextureNode, StoredTextureNode],
+  uniforms: ObserverUniforms,
+  useWebGL: boolean,
+) {
+  const reader = createObserverReader(previousState);
+  /** One blend in place of several equal ones. */
+  const merge = (blend: Node<'float'>) =>
+    uniforms.mergedSteps
+      .greaterThan(1)
+      .select(float(1).sub(pow(max(float(1).sub(blend), 0), uniforms.mergedSteps)), blend)
+      .toVar();
+
+  return createStateMaterial('TesselCymaticObserverEvolutionMaterial', () => {
+    const node = readAtlasNode(useWebGL);
+    const { place, orient } = createFieldReader(node);
+    const topology = field.read(place, 0).toVar();
+    const source = field.read(place, 1).toVar();
+    const organization = field.read(place, 2).toVar();
+    const previousTopology = field.readPrevious(place, 0).toVar();
+    const startPotential = mix(previousTopology.x, topology.x, uniforms.previousFieldMix).toVar();
+    If(uniforms.currentFieldMix.lessThan(1), () => {
+      topology.assign(mix(previousTopology, topology, uniforms.currentFieldMix));
+      source.assign(mix(field.readPrevious(place, 1), source, uniforms.currentFieldMix));
+      organization.assign(mix(field.readPrevious(place, 2), organization, uniforms.currentFieldMix));
+    });
+    const oriented = orient(topology).toVar();
+    const seen = decodeResolvedField([oriented, source, organization], uniforms.radius);
+
+    const gradient = oriented.yzw;
+    const travelled = oriented.x.sub(startPotential).div(dot(gradient, gradient).add(1e-10));
+    const origin = node.sub(0.5).add(gradient.mul(travelled).div(FIELD_CACHE_VOXEL_SIZE)).toVar();
+    const previous = reader.readPlace(origin);
+    const previousGeometry = vec4(previous.signedDistanceWorld, previous.surfaceNormal).toVar();
+    const previousLook = previous.appearance.toVar();
+
+    // A surface without normal was never seen: the field is taken over whole.
+    const isKnown = dot(previousGeometry, previousGeometry).greaterThan(0);
+    const geometryWeight = uniforms.geometryBlend
+      .greaterThan(0)
+      .and(seen.geometryValidity.greaterThan(0))
+      .select(isKnown.select(merge(uniforms.geometryBlend.mul(seen.geometryValidity)), 1), 0)
+      .toVar();
+    const geometry = mix(
+      previousGeometry,
+      vec4(seen.signedDistanceWorld, seen.surfaceNormal),
+      geometryWeight,
+    );
+
+    const prior = normalizeObserverDirection(
+      previousLook.xy,
+      normalizeObserverDirection(uniforms.seedDirection),
+    );
+    const target = resolveObserverDirection(seen.firstMoment, seen.secondMoment, prior);
+    const turn = merge(uniforms.phaseBlend.mul(target.gate));
+    return {
+      signedDistanceWorld: geometry.x,
+      surfaceNormal: geometry.yzw,
+      appearance: vec4(
+        rotateObserverDirection(prior, target.direction, turn),
+        mix(previousLook.z, seen.surfaceSupport, merge(uniforms.radianceBlend)),
+        mix(previousLook.w, seen.fineDetailAuthority, geometryWeight),
+      ),
+    };
+  });
+}
