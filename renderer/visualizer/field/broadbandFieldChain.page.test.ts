@@ -77,7 +77,9 @@ test.for(['neumann', 'dirichlet'] as const)(
         const found = await readShaderValues(renderer, VOXELS.length, (index) =>
           VOXELS.reduce<Node<'vec4'>>(
             (other, voxel, at) =>
-              index.equal(at).select(field.read(int(triplePlace(...voxel)), plane), other),
+              index
+                .equal(at)
+                .select(field.read(int(triplePlace(voxel[0], voxel[1], voxel[2])), plane), other),
             vec4(0),
           ),
         );

@@ -31,7 +31,7 @@ function createSource() {
       const name = `chain ${++chains}`;
       let known = builtFor;
       return {
-        update: ({ frameId }: AudioFeatureObservationPacket, options) =>
+        update: ({ frameId }: AudioFeatureObservationPacket, options?: { restartTimeline?: boolean }) =>
           log.push(`${name} takes ${frameId}${options?.restartTimeline ? ' afresh' : ''}`),
         prepare: () => log.push(`${name} draws`),
         setApertureRadius: (value: number) => {
