@@ -3,3 +3,5 @@ declare const DEV_BUILD: boolean;
 
 /** The page's only way to the main process; missing where no desktop stands behind the page, as in tests. */
 declare var desktopApi: import('#shared').DesktopApi | undefined;
+
+declare module '*.css';

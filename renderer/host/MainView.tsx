@@ -1,0 +1,17 @@
+import { useState } from 'react';
+import { createCameraIntentStore } from '#engine';
+import { useShowUiInFullscreenPreference } from './chrome/useShowUiInFullscreenPreference';
+import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
+
+/** The listener's view: the picture of the sound, and everything that steers it. */
+export function MainView() {
+  const [cameraIntentStore] = useState(createCameraIntentStore);
+  const { showUiInFullscreen, setShowUiInFullscreen } = useShowUiInFullscreenPreference();
+  return (
+    <VisualizerSceneRoot
+      cameraIntentStore={cameraIntentStore}
+      onShowUiInFullscreenChange={setShowUiInFullscreen}
+      showUiInFullscreen={showUiInFullscreen}
+    />
+  );
+}

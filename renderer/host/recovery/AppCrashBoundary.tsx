@@ -1,0 +1,56 @@
+import type { ErrorInfo, ReactNode } from 'react';
+import './appCrashBoundary.css';
+import { ErrorBoundary } from './ErrorBoundary';
+
+export interface CrashRecovery {
+  readonly error: unknown;
+  /** Renders the page's content again from scratch. */
+  retry(): void;
+  /** Starts the whole page again. */
+  reload(): void;
+}
+
+/** The outermost component of a page: what fails below it is replaced by a way back, never by an empty window. */
+export function AppCrashBoundary({
+  children,
+  surfaceName = 'Tessel',
+  onError,
+  fallback,
+  onReload,
+  resetKey,
+}: {
+  children?: ReactNode;
+  surfaceName?: string;
+  onError?: (error: unknown, info: ErrorInfo) => void;
+  /** In place of the recovery screen; null shows nothing. */
+  fallback?: ReactNode | ((recovery: CrashRecovery) => ReactNode);
+  onReload?: () => void;
+  resetKey?: string | number | null;
+}) {
+  const reload = () => (onReload ? onReload() : window.location.reload());
+  return (
+    <ErrorBoundary
+      onError={onError}
+      renderFallback={(error, retry) => {
+        if (typeof fallback === 'function') return fallback({ error, retry, reload });
+        if (fallback !== undefined) return fallback;
+        return (
+          <div className="crash-screen" role="alert">
+            <p>{surfaceName} stopped unexpectedly.</p>
+            <div className="crash-screen-actions">
+              <button className="text-button" onClick={retry} type="button">
+                Try again
+              </button>
+              <button className="text-button" onClick={reload} type="button">
+                Reload Tessel
+              </button>
+            </div>
+          </div>
+        );
+      }}
+      resetKey={resetKey}
+    >
+      {children}
+    </ErrorBoundary>
+  );
+}

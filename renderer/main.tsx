@@ -1,0 +1,14 @@
+// The main window's page starts here.
+import { createRoot } from 'react-dom/client';
+import './theme/theme.css';
+import { AppRoot } from './host/AppRoot';
+import { AppCrashBoundary } from './host/recovery/AppCrashBoundary';
+
+const root = document.getElementById('root');
+if (!root) throw new Error('Tessel desktop root element #root is missing.');
+
+createRoot(root).render(
+  <AppCrashBoundary surfaceName="Tessel Desktop">
+    <AppRoot />
+  </AppCrashBoundary>,
+);
