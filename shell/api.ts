@@ -2,6 +2,9 @@
 // installed browser, its flags, sockets) stays behind this door, so that another shell could take its place.
 export { createShell } from './chromium/shell';
 export { connectToParent } from './chromium/utility/parentConnection';
+export type { MessageBoxOptions } from './messageBoxOptions';
+
+import type { MessageBoxOptions } from './messageBoxOptions';
 
 /** The names the product knows platforms by. Unpackaged runs may set another one in `TESSEL_PLATFORM`. */
 export type PlatformName = 'darwin' | 'win32' | 'linux';
@@ -173,12 +176,6 @@ export type WindowEvents = {
   /** Once for each actual change, whoever caused it. */
   'enter-full-screen': [];
   'leave-full-screen': [];
-  focus: [];
-  blur: [];
-  minimize: [];
-  restore: [];
-  move: [];
-  resize: [];
 };
 
 /** One window on the desktop with one page in it. */
@@ -197,8 +194,6 @@ export interface AppWindow extends Events<WindowEvents> {
   /** What was asked for last, even while the window is still on its way there. */
   isFullScreen(): boolean;
   setFullScreen(fullscreen: boolean): void;
-  /** Where the window is, frame included, in the units of `displays`. */
-  getBounds(): Rectangle;
 }
 
 // ----------------------------------------------------------------------------------------------------------- pages
@@ -301,17 +296,6 @@ export interface PageSessions {
   readonly default: PageSession;
   /** The same object for the same name. */
   fromPartition(name: string): PageSession;
-}
-
-export interface MessageBoxOptions {
-  readonly type: 'info' | 'warning' | 'error';
-  readonly message: string;
-  readonly detail?: string;
-  readonly buttons: readonly string[];
-  /** The button that has the focus, and answers Enter. */
-  readonly defaultId: number;
-  /** The answer when people press Escape or close the box. */
-  readonly cancelId: number;
 }
 
 export interface FileFilter {

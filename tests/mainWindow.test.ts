@@ -1,9 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTessel, type TesselApp } from './tesselApp';
+import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
 let tessel: TesselApp;
+
+const isFullscreen = () =>
+  tessel.page.evaluate(() => innerWidth === screen.width && innerHeight === screen.height);
+const isAsking = () => tessel.page.locator('tessel-shell').count();
+const windowCount = () => tessel.page.context().pages().length;
 
 beforeAll(async () => {
   display = await openVirtualDisplay();
@@ -14,7 +19,7 @@ afterAll(async () => {
   display?.close();
 });
 
-test('the window opens dark, with its page on a secure origin and the bridge in place', async () => {
+test('the window opens with its page on a secure origin and the bridge in place', async () => {
   const facts = await tessel.page.evaluate(async () => ({
     isSecure: isSecureContext,
     size: [innerWidth, innerHeight],
@@ -31,4 +36,114 @@ test('the window opens dark, with its page on a secure origin and the bridge in 
     fullscreen: { fullscreen: false },
     hasAdapter: true,
   });
+});
+
+test('requests answer with values, and fail with the reason', async () => {
+  const answers = await tessel.page.evaluate(async () => {
+    const api = desktopApi!;
+    const states: boolean[] = [];
+    const listener = (state: { fullscreen: boolean }) => void states.push(state.fullscreen);
+    const stop = api.windowControls.subscribeFullscreenState(listener);
+    const heardAtOnce = [...states];
+    stop();
+    return {
+      heardAtOnce,
+      written: await api.clipboard.writeText('a text'),
+      refused: await api.clipboard.writeText(42 as unknown as string),
+    };
+  });
+  expect(answers).toEqual({
+    heardAtOnce: [false],
+    written: { ok: true },
+    refused: { ok: false, reason: 'invalid-text' },
+  });
+});
+
+test('full screen follows the page, the keyboard and the menu, and every change is heard', async () => {
+  await tessel.page.evaluate(() => {
+    const heard: boolean[] = [];
+    Object.assign(window, { heard });
+    desktopApi!.windowControls.subscribeFullscreenState((state) => heard.push(state.fullscreen));
+  });
+  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await until('the window fills the screen', isFullscreen);
+  display.xdotool('key', 'F11');
+  await until('F11 leaves full screen', async () => !(await isFullscreen()));
+
+  display.xdotool('key', 'F10');
+  await until('the menu bar is there', isAsking);
+  display.xdotool('key', 'v', 'Up', 'Return');
+  await until('the menu item fills the screen', isFullscreen);
+  display.xdotool('key', 'F11');
+  await until('the window is itself again', async () => !(await isFullscreen()));
+  const heard = await tessel.page.evaluate(() => (window as unknown as { heard: boolean[] }).heard);
+  expect(heard.filter((state, index) => state !== heard[index - 1])).toEqual([
+    false,
+    true,
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('nothing of the browser shows through: its keys, its windows, its ways of loading', async () => {
+  const { page } = tessel;
+  const address = page.url();
+  await page.evaluate(() => {
+    const link = Object.assign(document.createElement('a'), {
+      href: '/index.html',
+      target: '_blank',
+      id: 'link',
+    });
+    link.textContent = 'a link';
+    document.body.prepend(link);
+    window.open('https://example.org/');
+    location.href = 'https://example.org/';
+  });
+  await page.locator('#link').click();
+  await page.locator('#link').click({ button: 'middle' });
+  display.xdotool(
+    'key',
+    'ctrl+n',
+    'ctrl+t',
+    'ctrl+shift+n',
+    'ctrl+u',
+    'ctrl+p',
+    'ctrl+plus',
+    'F12',
+    'alt+Left',
+  );
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect([windowCount(), page.url(), await page.evaluate(() => [innerWidth, devicePixelRatio])]).toEqual([
+    1,
+    address,
+    [1280, 1],
+  ]);
+
+  display.xdotool('key', 'ctrl+r');
+  await until('the page has loaded anew', () => page.evaluate(() => !document.querySelector('#link')));
+  expect(await page.evaluate(() => desktopApi?.platform)).toBe('linux');
+});
+
+test('a second launch ends, and brings the first window to the front', async () => {
+  const window = display.xdotool('getactivewindow');
+  display.xdotool('windowminimize', window);
+  await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
+  const second = launchTessel({ env: display.env, dataFolder: tessel.dataFolder });
+  expect(await second.exited, second.output()).toBe(0);
+  await until('the window is back', () => display.xdotool('getactivewindow') === window);
+});
+
+test('on air, closing asks first, and only consent ends the show', async () => {
+  await tessel.page.evaluate(() => desktopApi!.windowControls.setShowOnAir(true));
+  display.xdotool('key', 'alt+F4');
+  await until('the question is there', isAsking);
+  display.xdotool('key', 'Escape');
+  await until('the question is gone', async () => !(await isAsking()));
+  expect(await tessel.page.evaluate(() => desktopApi!.platform)).toBe('linux');
+
+  display.xdotool('key', 'ctrl+w');
+  await until('the question is there again', isAsking);
+  display.xdotool('key', 'Right', 'Return');
+  expect(await tessel.exited, tessel.output()).toBe(0);
 });

@@ -17,7 +17,7 @@ export interface TesselApp {
   output(): string;
   /** Settles with the exit code, or null after a signal. */
   readonly exited: Promise<number | null>;
-  /** Asks it to end as a terminal would, and waits until it has. */
+  /** Asks it to end as a terminal would, and waits until it has; one that hangs is killed. */
   quit(): Promise<number | null>;
 }
 
@@ -37,9 +37,15 @@ export async function until<T>(
   patienceMs = 20_000,
 ): Promise<NonNullable<T>> {
   for (const end = Date.now() + patienceMs; ; ) {
-    const found = await find();
-    if (found) return found;
-    if (Date.now() > end) throw new Error(`It never came to this: ${what}.`);
+    let reason: unknown;
+    try {
+      const found = await find();
+      if (found) return found;
+    } catch (error) {
+      // A page that loads anew answers nothing for a moment.
+      reason = error;
+    }
+    if (Date.now() > end) throw new Error(`It never came to this: ${what}.`, { cause: reason });
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
 }
@@ -86,7 +92,9 @@ export async function openTessel(options: TesselAppOptions = {}): Promise<Tessel
     page,
     async quit() {
       launch.process.kill('SIGTERM');
+      const timer = setTimeout(() => launch.process.kill('SIGKILL'), 8000);
       const code = await launch.exited;
+      clearTimeout(timer);
       await browser.close();
       if (options.dataFolder === undefined) rmSync(launch.dataFolder, { recursive: true, force: true });
       return code;

@@ -1,5 +1,6 @@
 // What passes between a document's isolated world and the main process, over the socket that they share. Lists, not
 // records: they are sent thousands of times a second.
+import type { MessageBoxOptions } from '../messageBoxOptions';
 import type { WireError } from './wire';
 
 /** Names one port while it travels: whoever connects with it first holds the other end. */
@@ -24,16 +25,29 @@ export type ToDocument =
 
 /** What the shell's own half in the page reports by itself. */
 export type ShellEvent =
-  | {
-      readonly kind: 'view';
-      readonly fullscreen: boolean;
-      readonly visible: boolean;
-      readonly focused: boolean;
-    }
-  | { readonly kind: 'close-wanted' };
+  | { readonly kind: 'view'; readonly isFullscreen: boolean; readonly isVisible: boolean }
+  | { readonly kind: 'window-wanted'; readonly address: string }
+  | { readonly kind: 'menu-choice'; readonly id: number }
+  | { readonly kind: 'box-shown'; readonly id: number }
+  | { readonly kind: 'box-answer'; readonly id: number; readonly button: number };
 
 /** What the main process asks of the shell's own half in the page. */
-export type ShellOrder = { readonly kind: 'connect-port'; readonly port: PortAddress };
+export type ShellOrder =
+  | { readonly kind: 'connect-port'; readonly port: PortAddress }
+  | { readonly kind: 'reload' }
+  | { readonly kind: 'set-menu'; readonly menu: readonly MenuView[] }
+  | { readonly kind: 'show-box'; readonly id: number; readonly box: MessageBoxOptions };
+
+/** One entry of a menu as it is drawn. Without a label it is a line between others. */
+export interface MenuView {
+  readonly id: number;
+  readonly label: string;
+  /** Such as "Ctrl+R". */
+  readonly shortcut?: string;
+  /** The browser acts on the shortcut by itself; it is only shown. */
+  readonly isNative?: boolean;
+  readonly submenu?: readonly MenuView[];
+}
 
 /** What the isolated world finds in place when a document starts. */
 export interface DocumentSettings {

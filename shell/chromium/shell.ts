@@ -1,11 +1,12 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Shell, ShellOptions } from '../api';
+import type { Shell, ShellOptions, WindowOptions } from '../api';
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
 import { createBrowserHost } from './browser/browserHost';
 import { webGpuFlags } from './browserFlags.mjs';
 import { findBrowser } from './findBrowser.mjs';
+import { createMenuActions } from './menu/menuActions';
 import { createChannels } from './pages/channels';
 import { createLivePage } from './pages/page';
 import { createPageAddresses, PAGE_HOST } from './pages/pageAddresses';
@@ -13,6 +14,10 @@ import { readPageScripts } from './pages/pageScripts';
 import { type PageServer, startPageServer } from './pages/pageServer';
 import { createPortPair } from './ports/port';
 import { createTravellingPorts } from './ports/travellingPorts';
+import { createClipboard } from './services/clipboard';
+import { createDialogs } from './services/dialogs';
+import { createMessageBoxes } from './services/messageBoxes';
+import { openOutside, showItemInFolder } from './services/openOutside';
 import { createPermissions } from './services/permissions';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
@@ -31,12 +36,13 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const channels = createChannels();
   const permissions = createPermissions();
   const windows = new Set<LiveWindow>();
+  let iconPath: string | undefined;
 
   let starting: Promise<PageServer> | null = null;
   let server: PageServer | null = null;
   const scripts = readPageScripts(join(ownFolder, 'shell'));
   const startServer = () => {
-    starting ??= startPageServer({ pagesFolder, shellFiles: scripts.served }).then(
+    starting ??= startPageServer({ pagesFolder, shellFiles: scripts.served, iconPath: () => iconPath }).then(
       (started) => (server = started),
     );
     return starting;
@@ -72,6 +78,61 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     asRoot: process.getuid?.() === 0,
   });
 
+  const boxes = createMessageBoxes();
+  const menu = createMenuActions({
+    app: () => app,
+    windows: () => windows,
+    showAbout({ window }) {
+      const box = { type: 'info', message: app.getName(), detail: `Version ${app.getVersion()}` } as const;
+      dialogs.showMessageBox(window, { ...box, buttons: ['OK'], defaultId: 0, cancelId: 0 }).catch(() => {});
+    },
+  });
+
+  function openLiveWindow(options: WindowOptions, linked: () => void, closed: () => void): LiveWindow {
+    const made: LiveWindow = createLiveWindow({
+      options,
+      host,
+      toServed: addresses.toServed,
+      failed: (error) => application.fail(error.message),
+      closed,
+      hear(event) {
+        if (event.kind === 'menu-choice') menu.choose(event.id, made);
+        else boxes.hear(event);
+      },
+      createPage: (hear) =>
+        createLivePage({
+          addresses,
+          channels,
+          sockets,
+          ports,
+          scripts,
+          bridge: options.bridge,
+          settings: () => ({ platform: identity.platform, socketAddress }),
+          hear,
+          linked,
+          unlinked: () => boxes.forget(made.live),
+        }),
+    });
+    emit('page-created', made.window.page);
+    return made;
+  }
+
+  const dialogs = createDialogs({
+    hasDisplay,
+    boxes,
+    browser: host.devTools,
+    find: (window) => [...windows].find((live) => live.window === window),
+    openWindow: () =>
+      new Promise((resolve) => {
+        const options = { width: 560, height: 260, backgroundColor: '#0a0b0f' };
+        const made = openLiveWindow(
+          options,
+          () => resolve(made),
+          () => {},
+        );
+      }),
+  });
+
   const notBuilt = (): never => {
     throw new Error('This shell can not do that yet.');
   };
@@ -80,43 +141,31 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     platform: identity.platform,
     app,
     channels: channels.registry,
+    sessions: permissions.sessions,
+    dialogs,
+    clipboard: createClipboard(() => {
+      for (const { live } of windows) if (live.target()) return live.target()!.session;
+      return null;
+    }),
     createWindow(options) {
+      iconPath = options.icon ?? iconPath;
       if (!hasDisplay) console.log('There is no display: the window runs headless, and nobody sees it.');
-      const live = createLiveWindow({
+      const made = openLiveWindow(
         options,
-        host,
-        toServed: addresses.toServed,
-        createPage: (hear) =>
-          createLivePage({
-            addresses,
-            channels,
-            sockets,
-            ports,
-            scripts,
-            bridge: options.bridge,
-            settings: () => ({ platform: identity.platform, socketAddress }),
-            hear,
-          }),
-        failed: (error) => application.fail(error.message),
-        closed() {
-          windows.delete(live);
+        () => menu.give(made),
+        () => {
+          windows.delete(made);
           if (windows.size === 0) emit('window-all-closed');
         },
-      });
-      windows.add(live);
-      emit('page-created', live.window.page);
-      return live.window;
+      );
+      windows.add(made);
+      return made.window;
     },
     getAllWindows: () => [...windows].map(({ window }) => window),
+    setApplicationMenu: menu.setTemplate,
     createPortPair,
-    sessions: permissions.sessions,
-    dialogs: {
-      showMessageBox: notBuilt,
-      showErrorBox: notBuilt,
-      showOpenDialog: notBuilt,
-      showSaveDialog: notBuilt,
-    },
-    clipboard: { writeText: notBuilt },
+    openExternal: openOutside,
+    showItemInFolder,
     get displays() {
       return notBuilt();
     },
@@ -129,9 +178,6 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     get contentTracing() {
       return notBuilt();
     },
-    setApplicationMenu() {},
     forkUtility: notBuilt,
-    openExternal: notBuilt,
-    showItemInFolder: notBuilt,
   };
 }

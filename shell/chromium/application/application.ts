@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppEvents, Application, ProcessMetrics } from '../../api';
 import { createEvents, type EventSource, isHeldBack } from '../events';
@@ -47,6 +47,22 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     if (isReady) throw new Error(`${what} can only be set before the application is ready.`);
   };
 
+  function fail(sentence: string): never {
+    console.error(sentence);
+    return exit(1);
+  }
+
+  function prepareDataFolder(path: string) {
+    try {
+      mkdirSync(path, { recursive: true });
+      accessSync(path, constants.W_OK);
+    } catch (error) {
+      fail(
+        `The data folder ${path} can not be written (${(error as NodeJS.ErrnoException).code}): make room for it.`,
+      );
+    }
+  }
+
   function exit(code = 0): never {
     clearInterval(keepAlive);
     releaseLock?.();
@@ -80,8 +96,8 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
         : systemFolder(folder, process.env, process.platform),
     setPath(_folder, path) {
       beforeReady('The data folder');
-      mkdirSync(path, { recursive: true });
       userData = path;
+      prepareDataFolder(path);
     },
     appendSwitch(switchName, value) {
       beforeReady('A switch');
@@ -90,6 +106,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     getSwitchValue: (switchName) => switches.get(switchName) ?? launchSwitch(switchName) ?? '',
     setAppUserModelId() {},
     requestSingleInstanceLock(data = {}) {
+      prepareDataFolder(app.getPath('userData'));
       const launch = { argv: process.argv, data };
       releaseLock ??= acquireInstanceLock(app.getPath('userData'), launch, (other) =>
         emit('second-instance', other.argv, other.data),
@@ -123,9 +140,6 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     emit,
     switches: () =>
       [...switches].map(([key, value]) => (value === undefined ? `--${key}` : `--${key}=${value}`)),
-    fail(sentence) {
-      console.error(sentence);
-      return exit(1);
-    },
+    fail,
   };
 }

@@ -64,6 +64,7 @@ interface Running {
 interface Awaited {
   readonly request: PageRequest;
   readonly isFirst: boolean;
+  prepared(): void;
   resolve(page: BrowserPage): void;
   reject(error: Error): void;
 }
@@ -89,11 +90,13 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       return;
     }
     const { request, isFirst, resolve, reject } = opening;
+    const window = session.send('Browser.getWindowForTarget', { targetId });
     held.pages.set(targetId, { request, session });
     try {
       await request.prepare(session, targetId);
+      opening.prepared();
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
-      const { windowId } = await session.send('Browser.getWindowForTarget', { targetId });
+      const { windowId } = await window;
       resolve({ session, targetId, windowId, isLoading: isFirst });
     } catch (error) {
       reject(error as Error);
@@ -149,11 +152,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
   }
 
-  async function start(request: PageRequest, opened: Promise<unknown>): Promise<Running> {
+  async function start(request: PageRequest, prepared: Promise<unknown>): Promise<Running> {
     await lastExit;
     const server = await options.server();
     // The first document is asked for at once, and waits until its bridge is in place.
-    server.holdDocumentsUntil(opened.catch(() => {}));
+    server.holdDocumentsUntil(prepared);
     const address = request.address ?? EMPTY_PAGE;
     const { width, height } = request;
     const path = new URL(address).pathname;
@@ -172,19 +175,25 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     live = held;
     lastExit = browser.exited;
     follow(held);
-    await options.started(browser.devTools);
-    await browser.devTools.send('Target.setDiscoverTargets', { discover: true });
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-    await browser.devTools.send('Target.setAutoAttach', attach);
+    await Promise.all([
+      options.started(browser.devTools),
+      browser.devTools.send('Target.setDiscoverTargets', { discover: true }),
+      browser.devTools.send('Target.setAutoAttach', attach),
+    ]);
     return held;
   }
 
   async function openAnother({ pages }: Running, { width, height }: PageRequest) {
-    const opener = pages.values().next().value?.session;
-    if (!opener) throw new Error('The browser has no page that could open another.');
+    const [first] = pages;
+    if (!first) throw new Error('The browser has no page that could open another.');
+    const [frameId, { session: opener }] = first;
+    // In a world of its own, where page scripts can't have replaced what opens windows.
+    const { executionContextId } = await opener.send('Page.createIsolatedWorld', { frameId });
     // With an opener, the bridge script wouldn't run in the new page.
     const features = `popup,noopener,left=80,top=60,width=${width},height=${height}`;
     await opener.send('Runtime.evaluate', {
+      contextId: executionContextId,
       expression: `window.open('about:blank', '_blank', '${features}'), undefined`,
       userGesture: true,
     });
@@ -195,12 +204,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     idle: async () => void (await lastExit),
     async open(request) {
       const isFirst = running === null;
+      let prepared = () => {};
+      const whenPrepared = new Promise<void>((resolve) => (prepared = resolve));
       const opened = new Promise<BrowserPage>((resolve, reject) =>
-        awaited.push({ request, isFirst, resolve, reject }),
+        awaited.push({ request, isFirst, prepared, resolve, reject }),
       );
       opened.catch(() => {});
       try {
-        if (isFirst) await (running = start(request, opened));
+        if (isFirst) await (running = start(request, whenPrepared));
         else await openAnother(await running!, request);
       } catch (error) {
         if (isFirst) running = null;

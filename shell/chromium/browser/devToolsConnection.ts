@@ -8,7 +8,8 @@ export type DevToolsRecord = Record<string, any>;
 export interface DevToolsSession {
   /** Rejects with the browser's own message, or when the session or the browser is gone. */
   send(method: string, params?: DevToolsRecord): Promise<DevToolsRecord>;
-  on(method: string, listener: (params: DevToolsRecord) => void): void;
+  /** Gives the operation that stops listening. */
+  on(method: string, listener: (params: DevToolsRecord) => void): () => void;
   /** Rejects what is still unanswered, and everything sent later. */
   end(reason: string): void;
 }
@@ -52,6 +53,11 @@ export function createDevToolsConnection(toBrowser: Writable, fromBrowser: Reada
       },
       on(method, listener) {
         listeners.set(method, [...(listeners.get(method) ?? []), listener]);
+        return () =>
+          listeners.set(
+            method,
+            (listeners.get(method) ?? []).filter((held) => held !== listener),
+          );
       },
       end(reason) {
         ended ??= reason;

@@ -1,9 +1,14 @@
 // The shell's own half in every document, in an isolated world that page scripts can't reach. It runs first, then
 // the window's bridge script, then `pageWorld`, and only then the page's own scripts.
 import type { PageShell } from '../../page';
-import type { DocumentSettings } from '../documentMessages';
+import type { DocumentSettings, MenuView, ShellEvent, ShellOrder } from '../documentMessages';
+import { guardBrowserHabits } from './browserHabits';
 import { createDocumentLink } from './documentLink';
+import { guardKeyboard } from './keyboard';
+import { guardLeaving } from './leaving';
 import { createMembrane } from './membrane';
+import { createMenuBar } from './menuBar';
+import { showMessageBox } from './messageBox';
 import { createPortRelay } from './portRelay';
 
 declare global {
@@ -11,12 +16,52 @@ declare global {
   var shellPage: PageShell;
 }
 
-// Embedded documents get the guards alone: they have no way to the main process.
+/** What the page's own world gets: the bridge's records, and the way its window requests take. */
+export interface PageWorldParts {
+  readonly exposed: Readonly<Record<string, unknown>>;
+  readonly openWindow: (address: string) => void;
+}
+
+function reportView(report: (event: ShellEvent) => void) {
+  const fullscreen = matchMedia('(display-mode: fullscreen)');
+  const tell = () =>
+    report({
+      kind: 'view',
+      isFullscreen: fullscreen.matches,
+      isVisible: document.visibilityState === 'visible',
+    });
+  fullscreen.addEventListener('change', tell);
+  document.addEventListener('visibilitychange', tell);
+  tell();
+}
+
+// An embedded document has no way to the main process, and so no shell behind its keys and links either.
 if (window === window.top) {
   const settings = globalThis.shellSettings;
   const relay = createPortRelay('/.shell/portRelayWorker.js');
-  const link = createDocumentLink({ settings, relay, obey: ({ port }) => relay.connect(port) });
   const exposed: Record<string, unknown> = {};
+  let menu: readonly MenuView[] = [];
+
+  const link = createDocumentLink({ settings, relay, obey });
+  const openWindow = (address: string) => link.report({ kind: 'window-wanted', address: String(address) });
+  const choose = (id: number) => link.report({ kind: 'menu-choice', id });
+  const menuBar = createMenuBar(choose);
+
+  function obey(order: ShellOrder) {
+    if (order.kind === 'connect-port') relay.connect(order.port);
+    else if (order.kind === 'reload') location.reload();
+    else if (order.kind === 'set-menu') menuBar.setMenu((menu = order.menu));
+    else {
+      const { id } = order;
+      showMessageBox(order.box, (button) => link.report({ kind: 'box-answer', id, button }));
+      link.report({ kind: 'box-shown', id });
+    }
+  }
+
+  guardKeyboard({ menu: () => menu, choose, toggleMenuBar: menuBar.toggle });
+  guardBrowserHabits(openWindow);
+  guardLeaving();
+  reportView(link.report);
 
   globalThis.shellPage = {
     platform: settings.platform,
@@ -35,7 +80,8 @@ if (window === window.top) {
     (event) => {
       event.stopImmediatePropagation();
       const meetingPoint = (event as MessageEvent).ports[0]!;
-      createMembrane({ meetingPoint, side: 'bridge', receive: () => {} }).deliver(exposed);
+      const parts: PageWorldParts = { exposed, openWindow };
+      createMembrane({ meetingPoint, side: 'bridge', receive: () => {} }).deliver(parts);
     },
     { once: true },
   );

@@ -28,10 +28,14 @@ export interface DocumentLinksOptions {
   readonly sockets: () => TokenSockets;
   readonly ports: TravellingPorts;
   readonly hear: (event: ShellEvent) => void;
+  /** A new document can be talked to. */
+  readonly linked: () => void;
+  /** No document listens any more. */
+  readonly unlinked: () => void;
 }
 
 export function createDocumentLinks(options: DocumentLinksOptions): DocumentLinks {
-  const { page, frames, channels, sockets, ports, hear } = options;
+  const { page, frames, channels, sockets, ports, hear, linked, unlinked } = options;
   let current: WebSocket | null = null;
 
   const tell = (socket: WebSocket, message: ToDocument) => socket.send(encodeMessage(message));
@@ -63,10 +67,13 @@ export function createDocumentLinks(options: DocumentLinksOptions): DocumentLink
     });
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
-      if (current === socket) current = null;
       for (const fed of handedOver) fed.end();
+      if (current !== socket) return;
+      current = null;
+      unlinked();
     });
     current = socket;
+    linked();
   }
 
   const send = (message: ToDocument) => {

@@ -20,8 +20,10 @@ export interface LivePage {
   follow(session: DevToolsSession, frameId: string): Promise<void>;
   load(address: string): Promise<void>;
   order(order: ShellOrder): boolean;
-  /** The page's control line; null without a live browser page. */
-  session(): DevToolsSession | null;
+  /** The page's control line and its top frame; null without a live browser page. */
+  target(): { readonly session: DevToolsSession; readonly frameId: string } | null;
+  /** Runs one of the browser's editing commands, such as "selectAll", where the caret is. */
+  edit(command: string): void;
   processGone(details: { reason: ProcessGoneDetails['reason']; exitCode: number }): void;
   destroy(): void;
 }
@@ -35,6 +37,9 @@ export interface LivePageOptions {
   readonly bridge: PageBridge | undefined;
   readonly settings: () => Omit<DocumentSettings, 'values' | 'binding'>;
   readonly hear: (event: ShellEvent) => void;
+  /** A new document can be given orders, or none can any more. */
+  readonly linked: () => void;
+  readonly unlinked: () => void;
 }
 
 const CONSOLE_LEVELS: Record<string, PageEvents['console-message'][0]['level']> = {
@@ -48,8 +53,22 @@ export function createLivePage(options: LivePageOptions): LivePage {
   const { addresses, scripts, bridge } = options;
   const { events, emit } = createEvents<PageEvents>();
   const frames = createFrames(addresses);
-  const links = createDocumentLinks({ ...options, frames, page: () => page });
+  const links = createDocumentLinks({
+    ...options,
+    frames,
+    page: () => page,
+    hear(event) {
+      if (event.kind === 'window-wanted') openWindow?.(addresses.toFile(event.address));
+      else options.hear(event);
+    },
+    linked() {
+      // Only a document that somebody has touched may hold back the closing of its window.
+      session?.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      options.linked();
+    },
+  });
   let session: DevToolsSession | null = null;
+  let mainFrameId = '';
   let destroyed = false;
   let openWindow: ((address: string) => void) | null = null;
 
@@ -72,7 +91,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
       openWindow = handler;
     },
     reload() {
-      session?.send('Page.reload').catch(() => {});
+      // The page's own way asks nobody; a crashed one has none.
+      if (!links.order({ kind: 'reload' })) session?.send('Page.reload').catch(() => {});
     },
     async executeScript(code) {
       const { result, exceptionDetails } = await live().send('Runtime.evaluate', {
@@ -90,10 +110,15 @@ export function createLivePage(options: LivePageOptions): LivePage {
 
   return {
     page,
-    session: () => session,
+    target: () => session && { session, frameId: mainFrameId },
+    edit(command) {
+      const key = { type: 'rawKeyDown', key: 'Unidentified', commands: [command] };
+      session?.send('Input.dispatchKeyEvent', key).catch(() => {});
+    },
     order: links.order,
     async follow(next, frameId) {
       session = next;
+      mainFrameId = frameId;
       frames.follow(next, frameId);
       links.follow(next);
       next.on('Page.frameStartedNavigating', ({ frameId: id, navigationType }) =>

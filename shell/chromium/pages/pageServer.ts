@@ -37,9 +37,15 @@ export interface PageServerOptions {
   readonly pagesFolder: string;
   /** What lies under the shell's own path: text by file name. */
   readonly shellFiles: ReadonlyMap<string, string>;
+  /** The picture that windows show for pages without one of their own. */
+  readonly iconPath: () => string | undefined;
 }
 
-export async function startPageServer({ pagesFolder, shellFiles }: PageServerOptions): Promise<PageServer> {
+export async function startPageServer({
+  pagesFolder,
+  shellFiles,
+  iconPath,
+}: PageServerOptions): Promise<PageServer> {
   let documentsReady: Promise<unknown> = Promise.resolve();
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -58,8 +64,10 @@ export async function startPageServer({ pagesFolder, shellFiles }: PageServerOpt
       const text = shellFiles.get(pathname.slice(SHELL_PATH.length));
       return text === undefined ? end(404) : end(200, text);
     }
-    const path = join(pagesFolder, normalize(decodeURIComponent(pathname)));
-    if (!path.startsWith(pagesFolder + sep)) return end(404);
+    const isIcon = pathname === '/favicon.ico';
+    const path = isIcon ? (iconPath() ?? '') : join(pagesFolder, normalize(decodeURIComponent(pathname)));
+    if (isIcon && path === '') return end(204);
+    if (!isIcon && !path.startsWith(pagesFolder + sep)) return end(404);
     const file = await stat(path).catch(() => null);
     if (!file?.isFile()) return end(404);
 

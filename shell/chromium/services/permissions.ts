@@ -57,8 +57,10 @@ export function createPermissions(): Permissions {
       const granted = Object.entries(BROWSER_PERMISSIONS)
         .filter(([name]) => request(name) && check(name))
         .flatMap(([, names]) => names);
-      // Everything that isn't named here is refused from then on.
-      await browser.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: granted });
+      // Everything that isn't named here is refused from then on. Writing to the clipboard after a click is what any
+      // page may do, and the shell itself writes that way.
+      const permissions = [...granted, 'clipboardSanitizedWrite'];
+      await browser.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions });
     },
   };
 }

@@ -1,8 +1,11 @@
-import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../../api';
+import type { AppWindow, WindowEvents, WindowOptions } from '../../api';
 import type { BrowserHost, BrowserPage } from '../browser/browserHost';
+import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { ShellEvent } from '../documentMessages';
 import { createEvents, isHeldBack } from '../events';
 import type { LivePage } from '../pages/page';
+
+type WindowState = 'normal' | 'minimized' | 'fullscreen';
 
 /** The public window, and what only the shell does with it. */
 export interface LiveWindow {
@@ -10,112 +13,132 @@ export interface LiveWindow {
   readonly live: LivePage;
   /** Settles when the window has closed; null when somebody held it back. */
   requestClose(): Promise<void> | null;
+  minimize(): void;
 }
 
 export interface LiveWindowOptions {
   readonly options: WindowOptions;
   readonly host: BrowserHost;
-  readonly createPage: (hear: (event: ShellEvent) => void) => LivePage;
   readonly toServed: (address: string) => string;
+  readonly createPage: (hear: (event: ShellEvent) => void) => LivePage;
+  /** What the window itself has no use for. */
+  readonly hear: (event: ShellEvent) => void;
   /** The browser could not be started. */
   readonly failed: (error: Error) => void;
   readonly closed: () => void;
 }
 
-type WindowState = 'normal' | 'minimized' | 'fullscreen';
-
 export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   const { options, host } = context;
   const { events, emit } = createEvents<WindowEvents>();
-  const live = context.createPage(hear);
   const isShown = options.show ?? true;
 
-  let destroyed = false;
   let firstAddress: string | null = null;
-  let opened: BrowserPage | null = null;
-  /** What was asked for, and what the page last reported. */
-  let wantsFullscreen = false;
+  let isOpen = false;
+  let isDestroyed = false;
+  let isMinimized = false;
   let isFullscreen = false;
-  const isMinimized = false;
-  const bounds: Rectangle = { x: 0, y: 0, width: options.width, height: options.height };
+  /** What was asked for last; the window may still be on its way there. */
+  let wantsFullscreen = false;
   let finishClosing = () => {};
   const whenClosed = new Promise<void>((resolve) => (finishClosing = resolve));
 
-  // The caller names the first address in this turn: the browser then starts with it.
-  const opening = new Promise<void>((resolve) => setImmediate(resolve)).then(async () => {
-    opened = await host.open({
+  const live = context.createPage((event) => {
+    if (event.kind !== 'view') return context.hear(event);
+    isMinimized = !event.isVisible;
+    if (event.isFullscreen === isFullscreen) return;
+    isFullscreen = wantsFullscreen = event.isFullscreen;
+    emit(isFullscreen ? 'enter-full-screen' : 'leave-full-screen');
+  });
+
+  async function open(): Promise<BrowserPage> {
+    // The caller names the first address in this turn: the browser then starts with it.
+    await new Promise((resolve) => setImmediate(resolve));
+    const page = await host.open({
       address: firstAddress === null ? null : context.toServed(firstAddress),
       width: options.width,
       height: options.height,
       backgroundColor: options.backgroundColor,
       show: isShown,
-      prepare: live.follow,
+      async prepare(session, targetId) {
+        holdClosing(session);
+        await live.follow(session, targetId);
+      },
       crashed: live.processGone,
       closed,
     });
-    return opened;
-  });
+    isOpen = true;
+    return page;
+  }
+  const opening = open();
   opening.catch(context.failed);
 
   function closed() {
-    if (destroyed) return;
-    destroyed = true;
+    if (isDestroyed) return;
+    isDestroyed = true;
     live.destroy();
     emit('closed');
     finishClosing();
     context.closed();
   }
 
-  function hear(event: ShellEvent) {
-    if (event.kind === 'close-wanted') return void requestClose();
-    if (event.fullscreen !== isFullscreen) {
-      isFullscreen = wantsFullscreen = event.fullscreen;
-      emit(isFullscreen ? 'enter-full-screen' : 'leave-full-screen');
-    }
-  }
-
   function requestClose(): Promise<void> | null {
-    if (!destroyed) {
+    if (!isDestroyed) {
       if (isHeldBack((event) => emit('close', event))) return null;
-      opening.then((page) => host.close(page)).catch(closed);
+      opening.then(host.close).catch(closed);
     }
     return whenClosed;
   }
 
-  /** The browser takes a state and bounds only one after the other, and full screen only from "normal". */
-  async function setState(...states: readonly WindowState[]) {
-    const { session, windowId } = await opening;
-    for (const windowState of states)
-      await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  /** People close the window: the page holds it, the browser asks whether to leave, and the application answers. */
+  function holdClosing(session: DevToolsSession) {
+    let isNavigating = false;
+    for (const method of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'])
+      session.on(method, () => (isNavigating = true));
+    session.on('Page.frameNavigated', () => (isNavigating = false));
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      session.send('Page.handleJavaScriptDialog', { accept: isNavigating }).catch(() => {});
+      if (!isNavigating) requestClose();
+    });
   }
-  const unlessGone = (work: Promise<unknown>) => void work.catch(() => {});
+
+  const attempt = (work: (page: BrowserPage) => Promise<unknown>) => {
+    opening.then(work).catch(() => {
+      // The window closed meanwhile; there is nothing left to do to it.
+    });
+  };
+  /** The browser goes from one special state to another only by way of "normal". */
+  const setState = (...states: readonly WindowState[]) =>
+    attempt(async ({ session, windowId }) => {
+      for (const windowState of states)
+        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    });
+  // Restores a minimised window as well.
+  const bringToFront = () => attempt(({ session }) => session.send('Page.bringToFront'));
 
   const window: AppWindow = {
     ...events,
     page: live.page,
     async loadURL(address) {
-      if (!opened && firstAddress === null) {
-        firstAddress = address;
-        const { isLoading } = await opening;
-        if (isLoading) return;
-      }
-      await opening;
-      await live.load(address);
+      const isFirst = !isOpen && firstAddress === null;
+      if (isFirst) firstAddress = address;
+      const { isLoading } = await opening;
+      if (!isFirst || !isLoading) await live.load(address);
     },
     close: () => void requestClose(),
-    isDestroyed: () => destroyed,
+    isDestroyed: () => isDestroyed,
     isMinimized: () => isMinimized,
-    isVisible: () => isShown && !destroyed && !isMinimized,
-    restore: () => unlessGone(setState('normal')),
-    show: () => unlessGone(opening.then(({ session }) => session.send('Page.bringToFront'))),
-    focus: () => unlessGone(opening.then(({ session }) => session.send('Page.bringToFront'))),
+    isVisible: () => isShown && !isDestroyed && !isMinimized,
+    restore: bringToFront,
+    show: bringToFront,
+    focus: bringToFront,
     isFullScreen: () => wantsFullscreen,
     setFullScreen(fullscreen) {
       wantsFullscreen = fullscreen;
-      unlessGone(setState(...(fullscreen ? (['normal', 'fullscreen'] as const) : (['normal'] as const))));
+      if (fullscreen) setState('normal', 'fullscreen');
+      else setState('normal');
     },
-    getBounds: () => bounds,
   };
-  void bounds;
-  return { window, live, requestClose };
+  return { window, live, requestClose, minimize: () => setState('minimized') };
 }

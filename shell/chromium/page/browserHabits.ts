@@ -1,0 +1,41 @@
+// What a browser does with a page by habit, and an application must not: zoom, go back, open windows, load what is
+// dropped on it. Each habit is stopped only where the page has no use of its own for the event.
+
+const isTextField = (target: EventTarget | null) =>
+  target instanceof HTMLElement &&
+  (target.isContentEditable ||
+    target.matches('input:not([type]), input[type=text], input[type=search], textarea'));
+
+/** The address of a link whose click would open a window. */
+function windowAddress(event: MouseEvent): string | null {
+  const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href !== '');
+  if (!(link instanceof HTMLAnchorElement)) return null;
+  const wantsWindow =
+    event.button === 1 ||
+    event.ctrlKey ||
+    event.metaKey ||
+    event.shiftKey ||
+    !/^(_self|_top|_parent)?$/i.test(link.target);
+  return wantsWindow ? link.href : null;
+}
+
+export function guardBrowserHabits(openWindow: (address: string) => void): void {
+  window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
+  window.addEventListener('mouseup', (event) => event.button >= 3 && event.preventDefault());
+  window.addEventListener('contextmenu', (event) => {
+    if (!isTextField(event.composedPath()[0] ?? null)) event.preventDefault();
+  });
+  for (const type of ['dragover', 'drop'] as const)
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  for (const type of ['click', 'auxclick'] as const)
+    window.addEventListener(type, (event) => {
+      const address = event.defaultPrevented || event.button > 1 ? null : windowAddress(event);
+      if (address === null) return;
+      event.preventDefault();
+      openWindow(address);
+    });
+}

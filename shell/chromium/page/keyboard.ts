@@ -1,0 +1,64 @@
+import type { MenuView } from '../documentMessages';
+import { topOverlay } from './overlay';
+
+/** Keys that the browser would act on in its own interest: with Ctrl or Command, all but these. */
+const PAGE_KEYS = new Set([
+  ...['a', 'c', 'v', 'x', 'y', 'z'],
+  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'],
+  ...['Delete', 'Backspace', 'Insert', 'Enter'],
+]);
+const BROWSER_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F12', 'BrowserBack', 'BrowserForward']);
+
+export interface KeyboardOptions {
+  readonly menu: () => readonly MenuView[];
+  readonly choose: (id: number) => void;
+  readonly toggleMenuBar: () => void;
+}
+
+/** As menus write it: "Ctrl+Shift+R". */
+function nameOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string {
+  const held = [(ctrlKey || metaKey) && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift'].filter(Boolean);
+  return [...held, key.length === 1 ? key.toUpperCase() : key].join('+');
+}
+
+function isForBrowser(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (BROWSER_KEYS.has(key)) return true;
+  if (ctrlKey || metaKey) return !PAGE_KEYS.has(key.length === 1 ? key.toLowerCase() : key);
+  if (shiftKey && key === 'Escape') return true;
+  return altKey && (key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home');
+}
+
+/** Sorts every key between the shell's own surfaces, the menu's shortcuts, the browser and the page. */
+export function guardKeyboard({ menu, choose, toggleMenuBar }: KeyboardOptions): void {
+  let isAltAlone = false;
+
+  const find = (name: string) =>
+    menu()
+      .flatMap(({ submenu = [] }) => submenu)
+      .find(({ shortcut, isNative }) => shortcut === name && !isNative);
+
+  const hear = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    const overlay = topOverlay();
+    if (overlay) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (event.type === 'keyup') {
+      if (event.key === 'Alt' && isAltAlone) toggleMenuBar();
+      isAltAlone = false;
+      return;
+    }
+    isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey;
+    if (overlay) return overlay.pressKey(event);
+    if (isForBrowser(event)) event.preventDefault();
+    if (event.repeat) return;
+    if (event.key === 'F10') return toggleMenuBar();
+    const chosen = find(nameOf(event));
+    if (chosen) choose(chosen.id);
+  };
+  window.addEventListener('keydown', hear, true);
+  window.addEventListener('keyup', hear, true);
+  for (const type of ['mousedown', 'blur']) window.addEventListener(type, () => (isAltAlone = false), true);
+}

@@ -1,0 +1,64 @@
+import type { AppWindow, Dialogs, MessageBoxOptions } from '../../api';
+import type { DevToolsSession } from '../browser/devToolsConnection';
+import type { LiveWindow } from '../windows/appWindow';
+import { pickFile, pickSavePath, pickSavePathWithProgram } from './fileDialogs';
+import type { MessageBoxes } from './messageBoxes';
+
+export interface DialogsOptions {
+  readonly hasDisplay: boolean;
+  readonly boxes: MessageBoxes;
+  readonly browser: () => DevToolsSession | null;
+  readonly find: (window: AppWindow) => LiveWindow | undefined;
+  /** An empty window just for a question; settles when its page can show one. */
+  readonly openWindow: () => Promise<LiveWindow>;
+}
+
+export function createDialogs({ hasDisplay, boxes, browser, find, openWindow }: DialogsOptions): Dialogs {
+  const pageOf = (window: AppWindow | null) => {
+    const live = window && find(window)?.live;
+    const target = live?.target();
+    if (!live || !target) throw new Error('A file dialog needs an open window.');
+    return target;
+  };
+
+  async function showMessageBox(window: AppWindow | null, options: MessageBoxOptions) {
+    if (!hasDisplay) throw new Error('There is no display to ask a question on.');
+    const attached = window && find(window);
+    if (attached) return boxes.ask(attached.live, options);
+    const own = await openWindow();
+    try {
+      return await boxes.ask(own.live, options);
+    } finally {
+      await own.requestClose();
+    }
+  }
+
+  return {
+    showMessageBox,
+    async showErrorBox(title, text) {
+      console.error(`${title}: ${text}`);
+      if (!hasDisplay) return;
+      const box = {
+        type: 'error',
+        message: title,
+        detail: text,
+        buttons: ['OK'],
+        defaultId: 0,
+        cancelId: 0,
+      } as const;
+      await showMessageBox(null, box).catch(() => {
+        // It is in the log; there is nobody left to tell.
+      });
+    },
+    async showOpenDialog(window, { filters }) {
+      const { session, frameId } = pageOf(window);
+      return pickFile(session, frameId, filters);
+    },
+    async showSaveDialog(window, options) {
+      const chosen = await pickSavePathWithProgram(options);
+      if (chosen !== undefined) return chosen;
+      const { session, frameId } = pageOf(window);
+      return pickSavePath(browser()!, session, frameId, options.defaultName);
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { launchTessel, openTessel, until } from './tesselApp';
+
+const processesOf = (dataFolder: string) =>
+  spawnSync('pgrep', ['-f', dataFolder], { encoding: 'utf8' }).stdout.trim();
+
+test('what a page has just stored survives the end, and nothing else does', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  const first = await openTessel({ dataFolder });
+  await first.page.evaluate(() => localStorage.setItem('kept', 'just now'));
+  expect(await first.quit(), first.output()).toBe(0);
+  expect(processesOf(dataFolder)).toBe('');
+
+  const second = await openTessel({ dataFolder });
+  expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('just now');
+  second.process.kill('SIGKILL');
+  await until('the browser has followed the killed main process', () => !processesOf(dataFolder), 2000);
+
+  // The lock of a killed application is nobody's, and its folder is free at once.
+  const third = await openTessel({ dataFolder });
+  expect(await third.quit(), third.output()).toBe(0);
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+test.each([
+  ['a missing browser', { TESSEL_BROWSER: '/nowhere/browser' }, /TESSEL_BROWSER/],
+  ['a browser that dies at once', { TESSEL_BROWSER: '/bin/false' }, /ended as soon as it was started/],
+])('%s is told in one sentence', async (_, env, sentence) => {
+  const launch = launchTessel({ env });
+  expect(await launch.exited).toBe(1);
+  expect(launch.output()).toMatch(sentence);
+  expect(launch.output()).not.toMatch(/\n\s+at /);
+  rmSync(launch.dataFolder, { recursive: true, force: true });
+});
+
+test('a data folder that can not be one is told in one sentence', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'tessel-test-')), 'file');
+  writeFileSync(file, '');
+  const launch = launchTessel({ dataFolder: join(file, 'folder') });
+  expect(await launch.exited).toBe(1);
+  expect(launch.output()).toMatch(/data folder/);
+  expect(launch.output()).not.toMatch(/\n\s+at /);
+});
