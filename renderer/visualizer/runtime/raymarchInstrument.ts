@@ -1,0 +1,239 @@
+import type { BufferGeometry, Camera, Renderer, Scene } from 'three/webgpu';
+import {
+  type CompleteAudioFeatureModel,
+  hasFeatureFrameRenderAuthority,
+  type RendererFeatureFrame,
+  SIMULATION_DEFAULTS,
+  type VolumeShape,
+} from '#engine';
+import { applyOutputTopology } from '../post/outputTopology';
+import type { OutputMode, PostNodes, PostPipeline } from '../post/postNodes';
+import {
+  advanceTemporalHistoryBlend,
+  cutTemporalHistoryForContent,
+  finalizeVisualIdle,
+  resumeFromVisualIdle,
+} from '../post/temporalHistory';
+import {
+  type AppliedControls,
+  applyRendererControls,
+  type ControlApplication,
+  type SurfaceOutput,
+} from './controlApplication';
+import type { FeatureSource } from './featureSource';
+import type { PresentationPrepareResult, PresentationRequest } from './presentationPreparation';
+import { createRaymarchMethod, type RaymarchMethod } from './raymarchMethod';
+import type { RaymarchRuntimeState } from './raymarchRuntimeState';
+import type { SourceActivity } from './raymarchTick';
+import { applySceneSnapshot, type SceneMotionControls, updateSceneMotion } from './sceneMotion';
+import type { SceneMotionSnapshot } from './sceneMotionState';
+import { resolveTemporalHistoryPolicy } from './temporalHistoryPolicy';
+
+export interface TickOutcome {
+  /** Nothing that sounds is on the screen any more. */
+  readonly terminalVisualIdle: boolean;
+  readonly resumedFromVisualIdle: boolean;
+  readonly markedTemporalBypass?: boolean;
+}
+
+/**
+ * The one thing through which a render loop plays the visualizer: it owns the volume's runtime, feeds it with
+ * sound, and offers the steps of a frame in the order in which a loop needs them.
+ */
+export interface RaymarchInstrument {
+  readonly method: 'raymarch';
+  readonly runtime: RaymarchMethod;
+  readonly runtimeState: RaymarchRuntimeState;
+  readonly points: RaymarchRuntimeState['points'];
+  readonly controlsVersion: number;
+  invalidateControls(): void;
+  applyControls(
+    request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'smaaAffordable'> &
+      Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'smaaAffordable'>>,
+  ): AppliedControls & { readonly controlsChanged: boolean };
+  prepare(
+    request: Omit<PresentationRequest, 'featureFrame'> & {
+      readonly featureModel: CompleteAudioFeatureModel | null;
+    },
+  ): PresentationPrepareResult;
+  tick(frame: {
+    readonly renderer: Renderer;
+    readonly featureFrame: RendererFeatureFrame | null;
+    readonly time: number;
+    readonly deltaTime: number;
+    readonly postNodes: PostNodes | null | undefined;
+  }): TickOutcome;
+  failClosed(frame: {
+    readonly status: SourceActivity | null;
+    readonly time: number;
+    readonly deltaTime: number;
+    readonly controls: SceneMotionControls;
+    readonly preserveElapsedTime?: boolean;
+  }): void;
+  move(frame: {
+    readonly controls: SceneMotionControls;
+    readonly deltaTime: number;
+    readonly featureFrame: RendererFeatureFrame | null;
+    readonly sceneSnapshot?: SceneMotionSnapshot | null;
+    readonly preserveElapsedTime?: boolean;
+  }): SceneMotionSnapshot | null;
+  shouldBypassTemporalHistory(frame: {
+    readonly featureFrame: RendererFeatureFrame | null;
+    readonly sceneSnapshot: SceneMotionSnapshot | null;
+    readonly traaRequested: boolean;
+  }): boolean;
+  configureOutput(output: {
+    readonly pipeline: PostPipeline;
+    readonly postNodes: PostNodes | null | undefined;
+    readonly outputMode: OutputMode;
+    readonly smaaEnabled: boolean;
+    readonly temporalHistoryEnabled: boolean;
+    readonly contentChanged?: boolean;
+    readonly resumedFromVisualIdle?: boolean;
+  }): void;
+  renderPipeline(output: {
+    readonly renderer: Renderer;
+    readonly pipeline: PostPipeline;
+    readonly postNodes: PostNodes | null | undefined;
+  }): void;
+  renderScene(output: { readonly renderer: Renderer; readonly scene: Scene; readonly camera: Camera }): void;
+  draw<Result>(drawing: { readonly renderer: Renderer; readonly draw: () => Result }): Result;
+  dispose(): void;
+}
+
+export interface RaymarchInstrumentOptions {
+  readonly geometry: BufferGeometry;
+  readonly source: FeatureSource | null;
+  readonly volumeShape?: VolumeShape;
+  readonly radius?: number;
+  readonly useWebGL?: boolean;
+  readonly onObservationsRevoked?: (() => void) | null;
+}
+
+interface ControlCache {
+  readonly version: number;
+  readonly postNodes: SurfaceOutput['postNodesRef']['current'];
+  readonly surfaceOutputMode: OutputMode | null;
+  readonly smaaAffordable: boolean;
+  readonly applied: AppliedControls;
+}
+
+function bindCanvas(renderer: Renderer): void {
+  renderer.setRenderTarget(null);
+  renderer.setMRT(null);
+}
+
+export function createRaymarchInstrument({
+  geometry,
+  source,
+  volumeShape = SIMULATION_DEFAULTS.volumeShape,
+  radius = SIMULATION_DEFAULTS.radius,
+  useWebGL = false,
+  onObservationsRevoked = null,
+}: RaymarchInstrumentOptions): RaymarchInstrument {
+  const runtime = createRaymarchMethod();
+  const runtimeState = runtime.setup({
+    tesselGeometry: geometry,
+    parameters: { radius, volumeShape },
+    useWebGL,
+  });
+  let unsubscribe: (() => void) | null = null;
+  try {
+    if (!source) throw new TypeError('A raymarch instrument requires a feature source');
+    unsubscribe = source.subscribeObservations(
+      (model) => runtime.enqueueObservation({ runtimeState, model }),
+      (error) => runtime.invalidatePresentation({ runtimeState, error }),
+      () => {
+        runtime.revokeObservations({ runtimeState });
+        onObservationsRevoked?.();
+      },
+    );
+    const latest = source.readLatestFeatureModel();
+    if (latest) runtime.enqueueObservation({ runtimeState, model: latest });
+  } catch (error) {
+    unsubscribe?.();
+    runtime.dispose(runtimeState);
+    throw error;
+  }
+
+  let controlsVersion = 0;
+  let cache: ControlCache | null = null;
+  let disposed = false;
+
+  return {
+    method: 'raymarch',
+    runtime,
+    runtimeState,
+    points: runtimeState.points,
+    get controlsVersion() {
+      return controlsVersion;
+    },
+    invalidateControls() {
+      controlsVersion += 1;
+    },
+    applyControls({ surfaceOutputMode = null, smaaAffordable = true, ...request }) {
+      const { postNodesRef } = request.output;
+      const isCurrent =
+        cache !== null &&
+        cache.version === controlsVersion &&
+        cache.postNodes === postNodesRef.current &&
+        cache.surfaceOutputMode === surfaceOutputMode &&
+        cache.smaaAffordable === smaaAffordable;
+      if (isCurrent) return { ...cache!.applied, controlsChanged: false };
+      const applied = applyRendererControls({
+        ...request,
+        state: runtimeState,
+        surfaceOutputMode,
+        smaaAffordable,
+      });
+      // Applying may have created the pipeline, so its nodes are read only now.
+      const postNodes = postNodesRef.current;
+      cache = { version: controlsVersion, postNodes, surfaceOutputMode, smaaAffordable, applied };
+      return { ...applied, controlsChanged: true };
+    },
+    prepare: ({ featureModel, ...request }) =>
+      runtime.prepare({ ...request, runtimeState, featureFrame: featureModel }),
+    tick({ postNodes, ...frame }) {
+      runtime.tick({ ...frame, runtimeState });
+      if (hasFeatureFrameRenderAuthority(frame.featureFrame)) {
+        return { terminalVisualIdle: false, resumedFromVisualIdle: postNodes?.visualIdleFinalized === true };
+      }
+      return {
+        terminalVisualIdle: true,
+        resumedFromVisualIdle: false,
+        markedTemporalBypass: finalizeVisualIdle(postNodes),
+      };
+    },
+    failClosed({ controls, preserveElapsedTime = false, ...frame }) {
+      runtime.failClosed({ ...frame, runtimeState });
+      updateSceneMotion(runtimeState, controls, frame.deltaTime, null, { preserveElapsedTime });
+    },
+    move: ({ controls, deltaTime, featureFrame, sceneSnapshot = null, preserveElapsedTime = false }) =>
+      sceneSnapshot
+        ? applySceneSnapshot(runtimeState, sceneSnapshot)
+        : updateSceneMotion(runtimeState, controls, deltaTime, featureFrame, { preserveElapsedTime }),
+    shouldBypassTemporalHistory: (frame) =>
+      resolveTemporalHistoryPolicy({ ...frame, visualizationMethod: 'raymarch' }).shouldBypassHistory,
+    configureOutput({ pipeline, postNodes, contentChanged, resumedFromVisualIdle, ...topology }) {
+      if (contentChanged) cutTemporalHistoryForContent(postNodes);
+      if (resumedFromVisualIdle) resumeFromVisualIdle(postNodes);
+      applyOutputTopology(pipeline, postNodes, topology);
+    },
+    renderPipeline({ renderer, pipeline, postNodes }) {
+      bindCanvas(renderer);
+      pipeline.render();
+      advanceTemporalHistoryBlend(postNodes);
+    },
+    renderScene({ renderer, scene, camera }) {
+      bindCanvas(renderer);
+      renderer.render(scene, camera);
+    },
+    draw: (drawing) => runtime.draw(drawing),
+    dispose() {
+      if (disposed) return;
+      disposed = true;
+      unsubscribe?.();
+      runtime.dispose(runtimeState);
+    },
+  };
+}
