@@ -13,7 +13,7 @@ export interface SurfaceSize {
 
 /** As much of a renderer as the diagnostics describe. */
 export interface DescribedRenderer {
-  readonly backend?: { readonly isWebGLBackend?: boolean } | null;
+  readonly backend?: object | null;
   readonly domElement?: { readonly width: number; readonly height: number } | null;
   getPixelRatio(): number;
 }
@@ -25,7 +25,7 @@ export interface FrameDiagnosticsRefs {
 }
 
 export const readRendererMode = ({ backend }: Pick<DescribedRenderer, 'backend'>): RendererMode =>
-  backend?.isWebGLBackend ? 'webgl' : 'webgpu';
+  (backend as { isWebGLBackend?: boolean } | null)?.isWebGLBackend ? 'webgl' : 'webgpu';
 
 export function recordRenderSurface(
   diagnostics: Pick<RuntimeDiagnostics, 'renderSurface'>,
@@ -86,7 +86,7 @@ function recordPlaybackIssue(
 /** Notes what a frame begins with: the renderer, the canvas, and a playback that went wrong. */
 export function beginFrameDiagnostics({
   surfaceSize,
-  sizeScale = 1,
+  canvasPixelRatio,
   controls,
   status,
   time,
@@ -94,8 +94,8 @@ export function beginFrameDiagnostics({
   renderLoopRefs,
 }: {
   surfaceSize: SurfaceSize | null | undefined;
-  /** How much smaller than usual a slow GPU draws. */
-  sizeScale?: number;
+  /** The canvas's own ratio, where a slow GPU may draw with less. */
+  canvasPixelRatio?: number;
   controls: Pick<SurfaceControls, 'suppressPlaybackTelemetry'>;
   status: SourceStatus | null;
   time: number;
@@ -118,7 +118,7 @@ export function beginFrameDiagnostics({
   }
   const pixelRatio = gl.getPixelRatio();
   runtimeDiagnostics.currentPixelRatio = pixelRatio;
-  runtimeDiagnostics.basePixelRatio = pixelRatio / sizeScale;
+  runtimeDiagnostics.basePixelRatio = canvasPixelRatio ?? pixelRatio;
   recordRenderSurface(runtimeDiagnostics, {
     cssWidth: surfaceSize?.width,
     cssHeight: surfaceSize?.height,

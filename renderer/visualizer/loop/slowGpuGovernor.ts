@@ -56,6 +56,8 @@ export interface SlowGpuFrame {
   /** How much sound was waiting to be baked when the frame began. */
   readonly backlogSeconds: number;
   readonly stepBudget: number;
+  /** Nothing sounds; such frames are cheap and say nothing about the next sound. */
+  readonly isIdle?: boolean;
 }
 
 /**
@@ -67,6 +69,8 @@ export interface SlowGpuGovernor {
   /** Null while nothing is governed. */
   readonly rung: SlowGpuRung | null;
   readonly reason: SlowGpuDiagnostics['reason'];
+  /** Frames a second that it aims at; null while nothing is governed. */
+  readonly targetFps: number | null;
   /** Takes a frame into account; answers the number of steps to draw it with, or null when that is not governed. */
   update(frame: SlowGpuFrame): number | null;
   reset(): void;
@@ -120,8 +124,11 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
     get reason() {
       return reason;
     },
+    get targetFps() {
+      return reason === null ? null : TARGET_FPS;
+    },
     update(frame) {
-      const { diagnostics, isSoftwareRenderer, stepBudget } = frame;
+      const { diagnostics, isSoftwareRenderer, stepBudget, isIdle = false } = frame;
       feedLadderTiming(state, diagnostics);
       if (ladder.stepBudget !== stepBudget) {
         ladder = buildLadder(stepBudget);
@@ -144,6 +151,7 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
         }
       }
       const { uiInteraction } = diagnostics;
+      if (isIdle) return stepsOf(ladder.rungs[state.currentRung], stepBudget);
       advanceLadder(state, {
         costs: ladder.costs,
         tuning: TUNING,

@@ -1,0 +1,115 @@
+import {
+  buildRenderQualityProfileKey,
+  type LiveInputRuntimeStatus,
+  type RenderQualityProfile,
+} from '#engine';
+import type { AudioSession } from '../../audio/session/audioSession';
+import { createRaymarchAuditFixtureAdapter } from '../diagnostics/auditFixture';
+import { type AuditNotifier, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
+import { createRenderProbeRecorder } from '../diagnostics/renderProbeRecorder';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import type { SurfaceControls } from '../runtime/controlApplication';
+import type { FeatureSource } from '../runtime/featureSource';
+import type { PresentationPreparation } from '../runtime/presentationPreparation';
+import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
+import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
+import { createControlsChangeQueue } from './controlsChangeQueue';
+import { createFailureLog } from './failureLog';
+import { createFeatureViewResolver } from './featureView';
+import { createExternalFrameClock, createSessionFrameClock } from './frameClocks';
+import { createFrameProducer } from './frameProducer';
+import { createPerformanceHudState } from './performanceFeeds';
+import { createPictureSignature } from './pictureSignature';
+import type { CameraRenderSignal, RenderLoopProps } from './renderLoopProps';
+import { createSlowGpuGovernor } from './slowGpuGovernor';
+
+/** The memories of a surface that outlive its instrument, kept by whoever mounts the loop. */
+export interface RenderLoopRefs {
+  readonly instrumentRef: { current: RaymarchInstrument | null };
+  readonly featureSourceRef: { current: FeatureSource | null };
+  readonly runtimeDiagnosticsRef: { current: RuntimeDiagnostics };
+  readonly lastLiveInputRuntimeStatusRef: { current: LiveInputRuntimeStatus | null };
+  readonly lastAudioIssueSignatureRef: { current: string | null };
+}
+
+export interface RenderLoopOptions extends RenderLoopRefs {
+  readonly audioSession: AudioSession;
+  /** Asks the canvas for another frame callback. */
+  readonly requestFrame: () => void;
+  readonly props: RenderLoopProps;
+}
+
+/** A frame that reached the screen: what it had prepared and which structural controls it had applied. */
+export interface CompletedPresentation {
+  readonly runtimeState: RaymarchRuntimeState;
+  readonly controlsVersion: number;
+  readonly preparation: PresentationPreparation | null;
+  readonly resourcesReady: boolean;
+}
+
+/** Everything that one render loop remembers between frames and page events. */
+export type LoopContext = ReturnType<typeof createLoopContext>;
+
+export function createLoopContext(options: RenderLoopOptions) {
+  const { audioSession, requestFrame, props, ...refs } = options;
+  const renderProfileRef: { current: RenderQualityProfile | null } = { current: props.renderProfile };
+  const context = {
+    ...refs,
+    refs,
+    audioSession,
+    requestFrame,
+    props,
+    renderProfileRef,
+    renderProfileKey: buildRenderQualityProfileKey(props.renderProfile),
+    appliedControls: { ...props.controlsRef.current } as SurfaceControls,
+    controlsQueue: createControlsChangeQueue(),
+    lastLiveControlVersion: props.liveControlSignalRef?.current.version ?? 0,
+
+    producer: createFrameProducer(),
+    featureViews: createFeatureViewResolver(),
+    probeRecorder: createRenderProbeRecorder(),
+    sessionClock: createSessionFrameClock(audioSession),
+    externalClock: createExternalFrameClock(),
+    governor: createSlowGpuGovernor(),
+    pictureSignature: createPictureSignature(),
+
+    pacing: { nextRenderDueAtMs: Number.NEGATIVE_INFINITY },
+    accumulatedPacedDelta: 0,
+    presentationRequested: false,
+    presentationSkipped: false,
+    /** Unchanged frames were left out since the last drawn one. */
+    hasRested: false,
+    /** Share of the canvas's own size at which frames are drawn. */
+    canvasShare: 1,
+    lastCompletedPresentation: null as CompletedPresentation | null,
+
+    lastCameraSignalVersion: 0,
+    pendingCameraSignal: null as CameraRenderSignal | null,
+    lastCameraRenderAtMs: Number.NEGATIVE_INFINITY,
+
+    performanceHudState: createPerformanceHudState(),
+    uiInteraction: { holdUntilMs: 0, lastSource: null as string | null, lastKind: null as string | null },
+    notifyAudit: wrapAuditSnapshotNotifier(props.onAuditSnapshotChange) as AuditNotifier | null,
+    logFailure: createFailureLog('A frame could not be finished'),
+  };
+  const auditFixture = createRaymarchAuditFixtureAdapter({
+    read: () => context.props,
+    instrumentRef: refs.instrumentRef,
+    renderProfileRef,
+    readControls: () => context.appliedControls,
+    restoreControls(controls) {
+      replaceControls(context, controls);
+    },
+    requestFrame,
+  });
+  return Object.assign(context, { auditFixture });
+}
+
+/** Lets the next frame apply these controls anew. */
+export function replaceControls(
+  context: Pick<LoopContext, 'appliedControls' | 'instrumentRef'>,
+  controls: SurfaceControls,
+): void {
+  context.appliedControls = { ...controls };
+  context.instrumentRef.current?.invalidateControls();
+}

@@ -1,0 +1,55 @@
+import type { Camera } from 'three/webgpu';
+import type { PostNodes } from '../post/postNodes';
+import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
+
+/** Temporal anti-aliasing goes on refining a still picture for as many frames as its jitter has places. */
+const TEMPORAL_SETTLING_FRAMES = 32;
+
+export interface PictureSources {
+  readonly runtimeState: RaymarchRuntimeState;
+  readonly camera: Camera;
+  readonly postNodes: PostNodes | null;
+  readonly canvas: { readonly width: number; readonly height: number };
+  /** Something outside these sources asks for a new picture. */
+  readonly changed: boolean;
+}
+
+/**
+ * Tells whether a frame would look exactly like the one before. Everything that moves the picture without a
+ * control is compared by value; whatever can't be compared counts as changed.
+ */
+export function createPictureSignature() {
+  let known: number[] = [];
+  let stillFrames = 0;
+
+  return {
+    /** Takes the frame as drawn unless it answers true. */
+    isUnchanged({ runtimeState, camera, postNodes, canvas, changed }: PictureSources): boolean {
+      const { volumeMesh, idleOverlay, cymaticRoot, uniforms } = runtimeState;
+      camera.updateMatrixWorld();
+      const values = [
+        canvas.width,
+        canvas.height,
+        ...camera.matrixWorld.elements,
+        ...camera.projectionMatrix.elements,
+        cymaticRoot.rotation.x,
+        cymaticRoot.rotation.y,
+        cymaticRoot.rotation.z,
+        volumeMesh.material.id,
+        volumeMesh.visible ? runtimeState.effectiveRaymarchSteps! : 0,
+        // The logo breathes and flickers with time.
+        idleOverlay.visible ? uniforms.uTime.value : 0,
+        idleOverlay.visible ? idleOverlay.rotation.y : 0,
+      ];
+      const hasBaked = runtimeState.cymaticObserverBakeResult?.baked === true;
+      const isStill =
+        !changed && !hasBaked && known.length > 0 && values.every((value, index) => value === known[index]);
+      known = values;
+      stillFrames = isStill ? stillFrames + 1 : 0;
+      return isStill && (!postNodes?.traaNode || stillFrames > TEMPORAL_SETTLING_FRAMES);
+    },
+    forget() {
+      known = [];
+    },
+  };
+}
