@@ -116,9 +116,9 @@ async function startDesktopApp() {
     createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
   );
 
-  app.on('activate', () => {
-    if (shell.getAllWindows().length === 0) mainWindow.createWindow();
-  });
+  // Where the application outlives its window, opening it again brings the window back, by whichever way it was opened.
+  app.on('activate', mainWindow.createWindow);
+  app.on('second-instance', mainWindow.createWindow);
 }
 
 function findAppIcon() {
