@@ -28,7 +28,10 @@ const ASK_HOLDER = `
   const { workerData: { file, launch, answer, patienceMs } } = require('node:worker_threads');
   const { readFileSync } = require('node:fs');
   const until = Date.now() + patienceMs;
-  const finish = (isAlive) => { Atomics.store(answer, 0, isAlive ? 1 : 2); Atomics.notify(answer, 0); };
+  // The first answer counts: the socket also closes after it has welcomed this launch.
+  const finish = (isAlive) => {
+    if (Atomics.compareExchange(answer, 0, 0, isAlive ? 1 : 2) === 0) Atomics.notify(answer, 0);
+  };
   const ask = () => {
     let holder;
     try { holder = JSON.parse(readFileSync(file, 'utf8')); process.kill(holder.pid, 0); }
