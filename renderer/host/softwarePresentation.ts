@@ -42,7 +42,7 @@ function createPixelCanvas(canvas: HTMLCanvasElement, alpha: boolean) {
       gl.pixelStorei(gl.UNPACK_ROW_LENGTH, rowPixels);
       gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
       gl.bindFramebuffer(gl.READ_FRAMEBUFFER, framebuffer);
-      gl.clear(0); // Copying alone doesn't tell the browser that the canvas has been drawn on.
+      gl.clear(gl.COLOR_BUFFER_BIT); // Copying alone doesn't tell the browser that the canvas has been drawn on.
       gl.blitFramebuffer(0, 0, width, height, 0, height, width, 0, gl.COLOR_BUFFER_BIT, gl.NEAREST);
     },
     dispose() {

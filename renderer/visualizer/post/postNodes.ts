@@ -3,8 +3,11 @@ import type { RenderQualityProfile } from '#engine';
 
 /** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
 export type PostPipeline = {
-  /** Draws a frame into the renderer's output: the canvas, or the output target that is set. */
-  readonly render: () => void;
+  /**
+   * Draws a frame into the renderer's output: the canvas, or the output target that is set. Without a size, it is as
+   * large as the renderer's drawing buffer.
+   */
+  readonly render: (size?: { readonly width: number; readonly height: number }) => void;
   readonly dispose: () => void;
 };
 

@@ -15,10 +15,11 @@ import {
   property,
   sign,
   sqrt,
+  vec2,
   vec3,
   vec4,
 } from 'three/tsl';
-import type { Node } from 'three/webgpu';
+import type { Node, NodeBuilder } from 'three/webgpu';
 import type { OpticalTransfer } from './cymaticPlasmaTransfer';
 import type { VolumeView } from './volumeView';
 
@@ -31,6 +32,8 @@ export const RAYMARCH_SHADER_VARIABLES = {
   baseLight: property('vec3', 'tesselRaymarchBaseLight'),
   accentLight: property('vec3', 'tesselRaymarchAccentLight'),
   transmittance: property('float', 'tesselRaymarchTransmittance'),
+  /** How far the light moved over the screen since the last frame. */
+  motion: property('vec2', 'tesselRaymarchMotion'),
 };
 
 /** The loop that runs as long as something holds; the library's types only know counted ones. */
@@ -71,6 +74,12 @@ export function integrateSegmentExtinction(extinction: Node<'float'>, length: No
   return { falloff: depth.mul(series).oneMinus(), segmentIntegral: length.mul(series) };
 }
 
+/** Where the screen shows a place, from 0 to 1, the first row on top. */
+function screenPlace(clipFromLocal: Node<'mat4'>, place: Node<'vec3'>): Node<'vec2'> {
+  const clip = clipFromLocal.mul(vec4(place, 1)).toVar();
+  return clip.xy.div(clip.w).mul(vec2(0.5, -0.5));
+}
+
 /**
  * Marches one ray for each pixel and gives premultiplied light with its coverage. The way through the volume is cut
  * into equal segments of two samples each, only the last one shorter. From outside, the segments are laid from the
@@ -91,8 +100,10 @@ export function createRaymarchVolumeOutput({
   transfer: OpticalTransfer | null;
 }): Node<'vec4'> {
   const named = RAYMARCH_SHADER_VARIABLES;
-  return Fn(() => {
+  return Fn((builder: NodeBuilder) => {
+    const followsMotion = builder.renderer.getMRT()?.has('velocity') === true;
     const light = vec3(0).toVar();
+    const lightDistance = float(0).toVar();
     const baseLight = vec3(0).toVar();
     const transmittance = float(1).toVar();
 
@@ -150,12 +161,21 @@ export function createRaymarchVolumeOutput({
             const gained = baseRadiance.mul(transmittance.mul(segmentIntegral)).toVar();
             baseLight.addAssign(gained);
             light.addAssign(gained.mul(accent.add(1)));
+            if (followsMotion) lightDistance.addAssign(gained.g.mul(sampleDistance));
             transmittance.mulAssign(falloff);
           });
         });
       });
     }
 
+    if (followsMotion) {
+      // The light of a ray has no single place: its mean one is followed.
+      const place = lightDistance.div(max(baseLight.g, 1e-9)).mul(ray.direction).add(ray.origin).toVar();
+      const moved = screenPlace(view.clipFromLocal, place).sub(
+        screenPlace(view.previousClipFromLocal, place),
+      );
+      named.motion.assign(baseLight.g.greaterThan(1e-6).select(moved, vec2(0)));
+    }
     named.light.assign(light);
     named.baseLight.assign(baseLight);
     named.accentLight.assign(light.sub(baseLight));

@@ -1,5 +1,13 @@
 import { attribute, mix, uniform, varying, vec4 } from 'three/tsl';
-import { type Camera, type Mesh, type Node, Vector3, Vector4 } from 'three/webgpu';
+import {
+  type Camera,
+  Matrix4,
+  type Mesh,
+  type Node,
+  type PerspectiveCamera,
+  Vector3,
+  Vector4,
+} from 'three/webgpu';
 import { resolveScreenBounds } from './screenBounds';
 
 /** How the camera of the current draw looks into a volume, as its material reads it. */
@@ -8,6 +16,9 @@ export type VolumeView = {
   readonly eyeLocal: Node<'vec3'>;
   /** From the eye through the pixel, of any length. */
   readonly towardPixelLocal: Node<'vec3'>;
+  /** From a local place to where the last frame of the same camera showed it, in clip coordinates. */
+  readonly previousClipFromLocal: Node<'mat4'>;
+  readonly clipFromLocal: Node<'mat4'>;
   /** Where a corner of the quad lies on the screen. */
   readonly cornerPosition: Node<'vec4'>;
   /** Looks from another camera, or at a moved volume; called before each draw. */
@@ -15,6 +26,17 @@ export type VolumeView = {
 };
 
 const localEye = new Vector3();
+
+/** The camera's projection without the shift of a view offset, which moves the picture by parts of a pixel. */
+function readSteadyProjection(camera: Camera): Matrix4 {
+  const steady = camera.projectionMatrix.clone();
+  const { view } = camera as PerspectiveCamera;
+  if (view?.enabled) {
+    steady.elements[8]! -= (2 * view.offsetX) / view.fullWidth;
+    steady.elements[9]! += (2 * view.offsetY) / view.fullHeight;
+  }
+  return steady;
+}
 
 /**
  * Sees a volume through two triangles that cover just its place on the screen. The rays through the corners are
@@ -27,11 +49,17 @@ export function createVolumeView(): VolumeView {
   const rayUp = uniform(new Vector3());
   const bounds = uniform(new Vector4());
 
+  const clipFromLocal = uniform(new Matrix4());
+  const previousClipFromLocal = uniform(new Matrix4());
+  const lastSeen = new WeakMap<Camera, Matrix4>();
+
   const corner = attribute<'vec3'>('position', 'vec3').xy;
   const place = mix(bounds.xy, bounds.zw, corner);
 
   return {
     eyeLocal,
+    clipFromLocal,
+    previousClipFromLocal,
     towardPixelLocal: varying(rayOrigin.add(rayRight.mul(place.x)).add(rayUp.mul(place.y))),
     cornerPosition: vec4(place, 0, 1),
 
@@ -47,6 +75,12 @@ export function createVolumeView(): VolumeView {
           .applyMatrix4(camera.matrixWorld)
           .applyMatrix4(toLocal)
           .sub(eyeLocal.value);
+      const seen = readSteadyProjection(camera)
+        .multiply(camera.matrixWorldInverse)
+        .multiply(mesh.matrixWorld);
+      clipFromLocal.value.copy(seen);
+      previousClipFromLocal.value.copy(lastSeen.get(camera) ?? seen);
+      lastSeen.set(camera, seen);
       ray(0, 0, rayOrigin.value);
       ray(1, 0, rayRight.value).sub(rayOrigin.value);
       ray(0, 1, rayUp.value).sub(rayOrigin.value);
