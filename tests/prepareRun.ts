@@ -4,5 +4,5 @@ import { ensureWindowTools } from '../tools/prepare.mjs';
 
 export async function setup() {
   ensureWindowTools();
-  await build();
+  await build({ withTests: true });
 }

@@ -18,80 +18,107 @@ const BUILD_CONFIG = {
 };
 const CONSTANTS = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
 
-/** @typedef {{ name: string, rooms: string[], configs: () => import('vite').InlineConfig[] }} Target */
-
 /**
- * One classic script per entry: everything it needs is inside, since it runs where nothing can be imported.
- * @param {string} entry
- * @param {string} folder
+ * Pages with everything they load by themselves: workers, worklets, models, pictures.
+ * @param {string} root
+ * @param {string} outDir
+ * @param {string[]} entries
  * @returns {import('vite').InlineConfig}
  */
-function classicScript(entry, folder) {
-  const name = basename(entry, '.ts');
-  return {
-    build: {
-      outDir: join(DIST, folder),
-      emptyOutDir: false,
-      copyPublicDir: false,
-      lib: {
-        entry: join(ROOT, entry),
-        formats: ['iife'],
-        name: `${name}Script`,
-        fileName: () => `${name}.js`,
-      },
+const pages = (root, outDir, entries) => ({
+  root: join(ROOT, root),
+  publicDir: join(ROOT, 'public'),
+  base: './',
+  define: CONSTANTS,
+  worker: { format: 'es' },
+  build: {
+    outDir: join(DIST, outDir),
+    emptyOutDir: true,
+    copyPublicDir: root === 'renderer',
+    // Worklets and models are loaded by address; the pages' policies allow no data addresses.
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 4096,
+    rolldownOptions: { input: entries.map((entry) => join(ROOT, root, entry)).filter(existsSync) },
+  },
+});
+
+/**
+ * Programs that Node runs, side by side in one folder.
+ * @param {string} outDir
+ * @param {Record<string, string>} entries
+ * @returns {import('vite').InlineConfig}
+ */
+const programs = (outDir, entries) => ({
+  define: CONSTANTS,
+  build: {
+    outDir: join(DIST, outDir),
+    emptyOutDir: false,
+    copyPublicDir: false,
+    ssr: true,
+    target: 'node20',
+    rolldownOptions: {
+      input: Object.fromEntries(Object.entries(entries).map(([name, entry]) => [name, join(ROOT, entry)])),
+      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },
-  };
-}
+  },
+});
+
+/**
+ * One classic script with everything it needs inside, since it runs where nothing can be imported.
+ * @param {string} outDir
+ * @param {string} entry
+ * @returns {import('vite').InlineConfig}
+ */
+const classicScript = (outDir, entry) => ({
+  build: {
+    outDir: join(DIST, outDir),
+    emptyOutDir: false,
+    copyPublicDir: false,
+    lib: {
+      entry: join(ROOT, entry),
+      formats: ['iife'],
+      name: `${basename(entry, '.ts')}Script`,
+      fileName: () => `${basename(entry, '.ts')}.js`,
+    },
+  },
+});
+
+/** What the shell itself puts into pages; it looks for them beside the main program. */
+const shellScripts = (outDir) =>
+  ['isolatedWorld', 'pageWorld', 'portRelayWorker'].map((name) =>
+    classicScript(`${outDir}/shell`, `shell/chromium/page/${name}.ts`),
+  );
+
+/** @typedef {{ name: string, rooms: string[], configs: import('vite').InlineConfig[], isForTests?: boolean }} Target */
 
 /** @type {Target[]} */
 const TARGETS = [
   {
     name: 'pages',
     rooms: ['engine', 'shared', 'renderer', 'public'],
-    configs: () => [
-      {
-        root: join(ROOT, 'renderer'),
-        publicDir: join(ROOT, 'public'),
-        base: './',
-        define: CONSTANTS,
-        worker: { format: 'es' },
-        build: {
-          outDir: join(DIST, 'renderer'),
-          emptyOutDir: true,
-          // Worklets and models are loaded by address; the pages' policies allow no data addresses.
-          assetsInlineLimit: 0,
-          chunkSizeWarningLimit: 4096,
-          rolldownOptions: {
-            input: ['index.html', 'output-stage.html']
-              .map((page) => join(ROOT, 'renderer', page))
-              .filter(existsSync),
-          },
-        },
-      },
-    ],
+    configs: [pages('renderer', 'renderer', ['index.html', 'output-stage.html'])],
   },
   {
     name: 'main process',
     rooms: ['engine', 'shared', 'desktop', 'shell', 'native'],
-    configs: () => [
-      {
-        define: CONSTANTS,
-        build: {
-          outDir: join(DIST, 'desktop'),
-          emptyOutDir: false,
-          copyPublicDir: false,
-          ssr: true,
-          target: 'node20',
-          rolldownOptions: {
-            input: { main: join(ROOT, 'desktop/main.ts') },
-            output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
-          },
-        },
-      },
-      classicScript('desktop/bridges/main.ts', 'desktop/bridges'),
-      ...['isolatedWorld', 'pageWorld', 'portRelayWorker'].map((name) =>
-        classicScript(`shell/chromium/page/${name}.ts`, 'desktop/shell'),
-      ),
+    configs: [
+      programs('desktop', { main: 'desktop/main.ts' }),
+      classicScript('desktop/bridges', 'desktop/bridges/main.ts'),
+      ...shellScripts('desktop'),
+    ],
+  },
+  {
+    name: 'shell test program',
+    rooms: ['shell', 'tests/shellProgram'],
+    isForTests: true,
+    configs: [
+      pages('tests/shellProgram/page', 'shellProgram/page', ['index.html']),
+      programs('shellProgram/program', {
+        main: 'tests/shellProgram/main.ts',
+        utility: 'tests/shellProgram/utility.ts',
+      }),
+      classicScript('shellProgram/program', 'tests/shellProgram/bridge.ts'),
+      ...shellScripts('shellProgram/program'),
     ],
   },
 ];
@@ -115,20 +142,22 @@ function fingerprint(rooms) {
   return hash.digest('hex');
 }
 
-export async function build() {
+export async function build({ withTests = false } = {}) {
   const stamps = join(DIST, 'built');
-  const due = TARGETS.map((target) => ({
-    ...target,
-    stamp: join(stamps, target.name.replaceAll(' ', '-')),
-    state: fingerprint(target.rooms),
-  })).filter(({ stamp, state }) => !existsSync(stamp) || readFileSync(stamp, 'utf8') !== state);
+  const due = TARGETS.filter(({ isForTests }) => withTests || !isForTests)
+    .map((target) => ({
+      ...target,
+      stamp: join(stamps, target.name.replaceAll(' ', '-')),
+      state: fingerprint(target.rooms),
+    }))
+    .filter(({ stamp, state }) => !existsSync(stamp) || readFileSync(stamp, 'utf8') !== state);
   if (due.length === 0) return;
 
   console.log(`Building the ${due.map(({ name }) => name).join(' and the ')} …`);
   const vite = await import('vite');
   for (const { configs, stamp, state } of due) {
     rmSync(stamp, { force: true });
-    for (const config of configs())
+    for (const config of configs)
       await vite.build({ configFile: false, logLevel: 'warn', root: ROOT, ...config });
     mkdirSync(stamps, { recursive: true });
     writeFileSync(stamp, state);

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Shell, ShellOptions, WindowOptions } from '../api';
+import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../api';
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
 import { createBrowserHost } from './browser/browserHost';
@@ -15,10 +15,13 @@ import { type PageServer, startPageServer } from './pages/pageServer';
 import { createPortPair } from './ports/port';
 import { createTravellingPorts } from './ports/travellingPorts';
 import { createClipboard } from './services/clipboard';
+import { createContentTracing } from './services/contentTracing';
 import { createDialogs } from './services/dialogs';
 import { createMessageBoxes } from './services/messageBoxes';
 import { openOutside, showItemInFolder } from './services/openOutside';
 import { createPermissions } from './services/permissions';
+import { listProcesses } from './services/processes';
+import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
 const MISSING_BROWSER =
@@ -36,6 +39,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const channels = createChannels();
   const permissions = createPermissions();
   const windows = new Set<LiveWindow>();
+  const utilities = new Set<UtilityProcess>();
   let iconPath: string | undefined;
 
   let starting: Promise<PageServer> | null = null;
@@ -49,7 +53,11 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   };
   const sockets = () => server!.sockets;
   const socketAddress = `ws://${PAGE_HOST}`;
-  const ports = createTravellingPorts(sockets, () => socketAddress);
+  const ports = createTravellingPorts({
+    sockets,
+    pageAddress: socketAddress,
+    loopbackAddress: () => `ws://127.0.0.1:${server!.port}`,
+  });
 
   const application = createApplication({
     identity,
@@ -60,7 +68,11 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       await host.idle();
       return true;
     },
-    processes: async () => [],
+    processes: () =>
+      listProcesses(
+        host.devTools(),
+        [...utilities].map(({ pid }) => pid),
+      ),
   });
   const { app, emit } = application;
 
@@ -175,9 +187,17 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     get powerSaveBlocker() {
       return notBuilt();
     },
-    get contentTracing() {
-      return notBuilt();
+    contentTracing: createContentTracing(host.devTools),
+    forkUtility(entryPath, options) {
+      const started = startServer();
+      const utility = startUtility(entryPath, options, {
+        whenReachable: started,
+        sendPort: ports.sendToUtility,
+        gone: (details) => emit('child-process-gone', details),
+      });
+      utilities.add(utility);
+      utility.on('exit', () => utilities.delete(utility));
+      return utility;
     },
-    forkUtility: notBuilt,
   };
 }

@@ -62,10 +62,10 @@ export function browserArguments(start: BrowserStart): string[] {
       `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${start.serverPort}`,
       ...(start.asRoot ? ['--no-sandbox'] : []),
       ...(headless
-        ? ['--headless=new', `--window-size=${headless.width},${headless.height}`, '--hide-scrollbars']
+        ? ['--headless=new', '--screen-info={1920x1080}']
         : [`--load-extension=${start.themeFolder}`]),
       ...start.switches,
     ]),
-    headless ? start.address : `--app=${start.address}`,
+    `--app=${start.address}`,
   ];
 }

@@ -3,9 +3,6 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { warnOnce } from '../warnOnce';
 
-/** How long a socket may wait for somebody to expect it, and the other way round. */
-const PATIENCE_MS = 5000;
-
 /**
  * Lets in exactly the sockets that somebody expects: any program of this machine can knock at a loopback port. A
  * socket names a random token as its path, and each token admits one.
@@ -15,7 +12,8 @@ export interface TokenSockets {
   expect(token: string): Promise<WebSocket>;
 }
 
-export function createTokenSockets(server: Server, allowedOrigin: string): TokenSockets {
+/** `patienceMs`: how long a socket may wait for somebody to expect it, and the other way round. */
+export function createTokenSockets(server: Server, allowedOrigin: string, patienceMs = 5000): TokenSockets {
   const handshakes = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 });
   const expected = new Map<string, (admit: () => Promise<WebSocket>) => void>();
   const waiting = new Map<string, () => Promise<WebSocket>>();
@@ -41,7 +39,7 @@ export function createTokenSockets(server: Server, allowedOrigin: string): Token
     const timer = setTimeout(() => {
       waiting.delete(token);
       refuse(socket, 'nobody expected it');
-    }, PATIENCE_MS);
+    }, patienceMs);
     waiting.set(token, () => {
       clearTimeout(timer);
       return admit();
@@ -59,7 +57,7 @@ export function createTokenSockets(server: Server, allowedOrigin: string): Token
         const timer = setTimeout(() => {
           expected.delete(token);
           reject(new Error('The expected connection never came.'));
-        }, PATIENCE_MS);
+        }, patienceMs);
         expected.set(token, (admitted) => {
           clearTimeout(timer);
           resolve(admitted());

@@ -19,35 +19,40 @@ export interface TravellingPorts {
   sendToUtility(port: Port, utilityAddress: string): PortForUtility;
 }
 
-export function createTravellingPorts(
-  sockets: () => TokenSockets,
-  ownAddress: () => string,
-): TravellingPorts {
+export interface TravellingPortsOptions {
+  readonly sockets: () => TokenSockets;
+  /** Where pages find this process, and where utilities do. */
+  readonly pageAddress: string;
+  readonly loopbackAddress: () => string;
+}
+
+export function createTravellingPorts(options: TravellingPortsOptions): TravellingPorts {
+  const { sockets, pageAddress, loopbackAddress } = options;
   const untouched = new WeakMap<Port, { token: PortToken; connect: Connect }>();
 
-  const send = (port: Port): PortAddress => {
+  const send = (port: Port, address: string): PortAddress => {
     const token = randomBytes(16).toString('hex');
     sockets()
       .expect(token)
       .then((socket) => pumpThroughSocket(port, socket))
       .catch(() => port.close());
-    return { token, address: ownAddress() };
+    return { token, address };
   };
   return {
     fromPage(token, connect) {
       const fed = createSocketPort(() => {
         untouched.delete(fed.port);
         const socket = sockets().expect(token);
-        connect({ token, address: ownAddress() });
+        connect({ token, address: pageAddress });
         return socket;
       });
       untouched.set(fed.port, { token, connect });
       return fed;
     },
-    send,
+    send: (port) => send(port, pageAddress),
     sendToUtility(port, utilityAddress) {
       const direct = untouched.get(port);
-      if (!direct) return send(port);
+      if (!direct) return send(port, loopbackAddress());
       untouched.delete(port);
       direct.connect({ token: direct.token, address: utilityAddress });
       return { token: direct.token };

@@ -1,5 +1,36 @@
-import type { ParentConnection } from '../../api';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { WebSocket } from 'ws';
+import type { ParentConnection, Port } from '../../api';
+import { createEvents } from '../events';
+import { PAGE_ORIGIN } from '../pages/pageAddresses';
+import { createTokenSockets } from '../pages/tokenSockets';
+import { createSocketPort } from '../ports/port';
+import type { PortForUtility } from '../ports/travellingPorts';
+import type { FromUtility, ToUtility } from './utilityMessages';
 
+function connect({ token, address }: { token: string; address: string }): Promise<WebSocket> {
+  const socket = new WebSocket(`${address}/${token}`, { origin: PAGE_ORIGIN, perMessageDeflate: false });
+  return new Promise((resolve, reject) => socket.once('open', () => resolve(socket)).once('error', reject));
+}
+
+/** For the script of a utility process: its line to the process that started it. It ends with that process. */
 export function connectToParent(): ParentConnection {
-  throw new Error('Utilities can not be started yet.');
+  const { events, emit } = createEvents<{ message: [{ data: unknown; ports: readonly Port[] }] }>();
+  const server = createServer((_request, response) => response.writeHead(404).end());
+  const sockets = createTokenSockets(server, PAGE_ORIGIN);
+  const tell = (message: FromUtility) => process.send?.(message);
+
+  const open = (port: PortForUtility) =>
+    createSocketPort(() => ('address' in port ? connect(port) : sockets.expect(port.token))).port;
+
+  server.listen(0, '127.0.0.1', () =>
+    tell({ address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` }),
+  );
+  process.on('message', (message) => {
+    const { data, ports } = message as unknown as ToUtility;
+    emit('message', { data, ports: ports.map(open) });
+  });
+  process.on('disconnect', () => process.exit());
+  return { ...events, postMessage: (data) => tell({ data }) };
 }

@@ -1,0 +1,64 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PAGE_HOST } from './pageAddresses';
+import { type PageServer, startPageServer } from './pageServer';
+
+const folder = mkdtempSync(join(tmpdir(), 'tessel-pages-'));
+let server: PageServer;
+
+beforeAll(async () => {
+  mkdirSync(join(folder, 'pages'));
+  writeFileSync(join(folder, 'secret.txt'), 'secret');
+  writeFileSync(join(folder, 'pages/index.html'), '<title>page</title>');
+  writeFileSync(join(folder, 'pages/sound.mp3'), '0123456789');
+  const shellFiles = new Map([['relay.js', 'relay']]);
+  server = await startPageServer({
+    pagesFolder: join(folder, 'pages'),
+    shellFiles,
+    iconPath: () => undefined,
+  });
+});
+afterAll(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+const get = (path: string, headers: Record<string, string> = {}, method = 'GET') =>
+  new Promise<[status: number, body: string]>((resolve, reject) => {
+    const options = { port: server.port, path, method, headers: { host: PAGE_HOST, ...headers } };
+    request(options, (response) => {
+      let body = '';
+      response.on('data', (chunk) => (body += chunk)).on('end', () => resolve([response.statusCode!, body]));
+    })
+      .on('error', reject)
+      .end();
+  });
+
+test.each([
+  ['/index.html?a=b', {}, [200, '<title>page</title>']],
+  ['/.shell/relay.js', {}, [200, 'relay']],
+  ['/sound.mp3', { range: 'bytes=2-4' }, [206, '234']],
+  ['/sound.mp3', { range: 'bytes=8-' }, [206, '89']],
+  ['/sound.mp3', { range: 'bytes=10-' }, [416, '']],
+  ['/../secret.txt', {}, [404, '']],
+  ['/%2e%2e/secret.txt', {}, [404, '']],
+  ['/..%2fsecret.txt', {}, [404, '']],
+  ['/%zz', {}, [400, '']],
+  ['/index.html', { host: 'localhost' }, [421, '']],
+])('%s %o', async (path, headers, answer) => {
+  expect(await get(path, headers as Record<string, string>)).toEqual(answer);
+});
+
+test('documents wait until their bridge is in place, and nothing is written here', async () => {
+  let release = () => {};
+  server.holdDocumentsUntil(new Promise<void>((resolve) => (release = resolve)));
+  const page = get('/index.html');
+  expect((await get('/sound.mp3'))[0]).toBe(200);
+  expect(await Promise.race([page, new Promise((resolve) => setTimeout(resolve, 50, 'held'))])).toBe('held');
+  release();
+  expect((await page)[0]).toBe(200);
+  expect(await get('/index.html', {}, 'POST')).toEqual([405, '']);
+});

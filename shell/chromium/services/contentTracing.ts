@@ -1,0 +1,46 @@
+import { open } from 'node:fs/promises';
+import type { ContentTracing } from '../../api';
+import type { DevToolsRecord, DevToolsSession } from '../browser/devToolsConnection';
+
+export function createContentTracing(findBrowser: () => DevToolsSession | null): ContentTracing {
+  const browser = () => {
+    const session = findBrowser();
+    if (!session) throw new Error('Only an open window can be traced.');
+    return session;
+  };
+  return {
+    async start({ bufferSizeKb, categories }) {
+      await browser().send('Tracing.start', {
+        transferMode: 'ReturnAsStream',
+        streamFormat: 'proto',
+        traceConfig: {
+          recordMode: 'recordUntilFull',
+          traceBufferSizeInKb: bufferSizeKb,
+          includedCategories: categories,
+        },
+      });
+    },
+    async stop(path) {
+      const session = browser();
+      const complete = new Promise<DevToolsRecord>((resolve) => {
+        const stopListening = session.on('Tracing.tracingComplete', (trace) => {
+          stopListening();
+          resolve(trace);
+        });
+      });
+      await session.send('Tracing.end');
+      const { stream } = await complete;
+      const file = await open(path, 'w');
+      try {
+        for (let isWhole = false; !isWhole; ) {
+          const { data, base64Encoded, eof } = await session.send('IO.read', { handle: stream });
+          await file.write(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'));
+          isWhole = eof;
+        }
+      } finally {
+        await file.close();
+        await session.send('IO.close', { handle: stream });
+      }
+    },
+  };
+}

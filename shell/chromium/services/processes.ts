@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises';
+import type { ProcessMetrics } from '../../api';
+import type { DevToolsSession } from '../browser/devToolsConnection';
+
+/** What Linux tells of a process's memory, in kilobytes; elsewhere, or when it is gone, nothing. */
+async function readMemory(pid: number): Promise<ProcessMetrics['memory']> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
+  const kilobytes = (name: string) => Number(new RegExp(`^${name}:\\s*(\\d+) kB`, 'm').exec(status)?.[1]);
+  const workingSetSize = kilobytes('VmRSS');
+  if (!workingSetSize) return null;
+  return { workingSetSize, peakWorkingSetSize: kilobytes('VmHWM'), privateBytes: kilobytes('RssAnon') };
+}
+
+/** Every process of the application: this one, the browser's and the utilities. */
+export async function listProcesses(
+  browser: DevToolsSession | null,
+  utilities: readonly (number | undefined)[],
+): Promise<ProcessMetrics[]> {
+  const info = await browser?.send('SystemInfo.getProcessInfo').catch(() => null);
+  const processes = [
+    { pid: process.pid, type: 'main' },
+    ...(info?.processInfo ?? []).map(({ id, type }: { id: number; type: string }) => ({ pid: id, type })),
+    ...utilities.filter((pid) => pid !== undefined).map((pid) => ({ pid, type: 'utility' })),
+  ];
+  return Promise.all(processes.map(async (entry) => ({ ...entry, memory: await readMemory(entry.pid) })));
+}

@@ -1,0 +1,74 @@
+import { fork } from 'node:child_process';
+import type { Port, ProcessGoneDetails, UtilityOptions, UtilityProcess } from '../../api';
+import { createEvents } from '../events';
+import type { PortForUtility } from '../ports/travellingPorts';
+import type { FromUtility, ToUtility } from './utilityMessages';
+
+export interface UtilityContext {
+  /** Settles when this process itself can be found by ports. */
+  readonly whenReachable: Promise<unknown>;
+  /** Sends a port on its way, so that the utility at this address holds it. */
+  readonly sendPort: (port: Port, utilityAddress: string) => PortForUtility;
+  /** It ended by itself, and not in order. */
+  readonly gone: (details: ProcessGoneDetails) => void;
+}
+
+export function startUtility(
+  entryPath: string,
+  { serviceName }: UtilityOptions,
+  { whenReachable, sendPort, gone }: UtilityContext,
+): UtilityProcess {
+  const { events, emit } = createEvents<{
+    spawn: [];
+    message: [data: unknown];
+    exit: [code: number | null];
+  }>();
+  const child = fork(entryPath, [], { serialization: 'advanced', stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+  let address: string | null = null;
+  let wasKilled = false;
+  const waiting: { data: unknown; ports: readonly Port[] }[] = [];
+
+  const send = (data: unknown, ports: readonly Port[]) => {
+    const message: ToUtility = { data, ports: ports.map((port) => sendPort(port, address!)) };
+    if (child.connected) child.send(message);
+  };
+  child.on('spawn', () => emit('spawn'));
+  child.on('message', async (message) => {
+    const received = message as unknown as FromUtility;
+    if ('data' in received) return emit('message', received.data);
+    await whenReachable;
+    address = received.address;
+    for (const { data, ports } of waiting.splice(0)) send(data, ports);
+  });
+  // A script that can't be started ends at once, and "exit" tells.
+  child.on('error', () => {});
+  child.on('exit', (code, signal) => {
+    if (code !== 0 && !wasKilled)
+      gone({
+        type: 'Utility',
+        reason: signal ? 'killed' : 'abnormal-exit',
+        exitCode: code ?? -1,
+        name: serviceName,
+        serviceName,
+      });
+    emit('exit', code);
+  });
+
+  return {
+    ...events,
+    get pid() {
+      return child.pid;
+    },
+    stdout: child.stdout!,
+    stderr: child.stderr!,
+    postMessage(data, ports = []) {
+      // Until it says where it listens, no port can find it; everything waits, to keep its order.
+      if (address === null) waiting.push({ data: structuredClone(data), ports });
+      else send(data, ports);
+    },
+    kill() {
+      wasKilled = true;
+      child.kill('SIGKILL');
+    },
+  };
+}

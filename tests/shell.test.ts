@@ -1,0 +1,180 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TestBridge } from './shellProgram/bridge';
+import { openTessel, type TesselApp, until } from './tesselApp';
+
+declare const testBridge: TestBridge;
+
+let program: TesselApp;
+beforeAll(async () => {
+  program = await openTessel({ program: 'shellProgram/program/main.js' });
+});
+afterAll(async () => {
+  expect(await program?.quit(), program?.output()).toBe(0);
+});
+
+test('values, their number and their kinds cross unchanged, and the browser names the sender', async () => {
+  const reply = await program.page.evaluate(async () => {
+    const values = [undefined, null, Number.NaN, 7n, new Float32Array([0.5]), new Map([[1, new Date(5)]])];
+    const described = (await testBridge.invoke('describe', ...values)) as Record<string, unknown>;
+    const none = (await testBridge.invoke('describe')) as { args: unknown[] };
+    const args = described.args as unknown[];
+    return {
+      ...described,
+      args: [
+        args.length,
+        args[3] === 7n,
+        (args[4] as Float32Array)[0],
+        (args[5] as Map<number, Date>).get(1)?.getTime(),
+      ],
+      none: none.args.length,
+      values: testBridge.values,
+    };
+  });
+  expect(reply).toEqual({
+    args: [6, true, 0.5, 5],
+    kinds: ['Undefined', 'Null', 'Number', 'BigInt', 'Float32Array', 'Map'].map((kind) => `[object ${kind}]`),
+    address: expect.stringMatching(/^file:\/\/\/.*\/shellProgram\/page\/index\.html$/),
+    isMainFrame: true,
+    none: 0,
+    values: { width: 640 },
+  });
+});
+
+test('failures keep their message and code, functions their identity, and calls answer at once', async () => {
+  const result = await program.page.evaluate(async () => {
+    const failure = async (promise: Promise<unknown>) => {
+      const error = await promise.then(
+        () => null,
+        (reason) => reason,
+      );
+      return [error instanceof Error, error.name, error.message, error.code];
+    };
+    const listener = () => {};
+    const frame = Object.assign(document.createElement('iframe'), { src: location.href });
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+    return {
+      failed: await failure(testBridge.invoke('fail')),
+      unknown: await failure(testBridge.invoke('nobody')),
+      rejected: await failure(testBridge.reject()),
+      calledBack: testBridge.callBack((value) => [value, 'heard'], { a: 1 }),
+      seen: [
+        testBridge.wasSeenBefore(listener),
+        testBridge.wasSeenBefore(listener),
+        testBridge.wasSeenBefore(() => {}),
+      ],
+      leaks: Object.keys(window).filter((key) => /shell/i.test(key)),
+      inFrame: typeof (frame.contentWindow as unknown as { testBridge: unknown }).testBridge,
+    };
+  });
+  expect(result).toEqual({
+    failed: [true, 'TypeError', 'No such thing.', 'no-thing'],
+    unknown: [true, 'Error', expect.stringContaining('No handler registered for'), undefined],
+    rejected: [true, 'Error', 'Refused.', 'refused'],
+    calledBack: [{ a: 1 }, 'heard'],
+    seen: [false, true, false],
+    leaks: [],
+    inFrame: 'undefined',
+  });
+});
+
+test.each(['port-for-main', 'port-for-utility'])(
+  '%s: buffers and big integers flow in order from a worker',
+  async (channel) => {
+    const result = await program.page.evaluate(async (name) => {
+      const code = `onmessage = ({ ports: [port] }) => {
+      let next = 0;
+      port.onmessage = ({ data: { index, time, buffer } }) => {
+        const isRight = index === next && time === 2n ** 40n + BigInt(index) && buffer instanceof ArrayBuffer && new Uint8Array(buffer)[2047] === index;
+        if (!isRight) postMessage('wrong at ' + index);
+        if (++next === 200) postMessage('right');
+      };
+      for (let index = 0; index < 200; index += 1) {
+        const buffer = new ArrayBuffer(2048);
+        new Uint8Array(buffer)[2047] = index;
+        port.postMessage({ index, time: 2n ** 40n + BigInt(index), buffer }, [buffer]);
+      }
+    };`;
+      const worker = new Worker(URL.createObjectURL(new Blob([code])));
+      const { port1, port2 } = new MessageChannel();
+      worker.postMessage(null, [port1]);
+      window.postMessage({ channel: name }, location.origin, [port2]);
+      return new Promise((resolve) => (worker.onmessage = ({ data }) => resolve(data)));
+    }, channel);
+    expect(result).toBe('right');
+  },
+);
+
+test('a port can come from the main process, and each end learns that the other is gone', async () => {
+  const echoed = await program.page.evaluate(async () => {
+    const arrived = new Promise<MessagePort>((resolve) =>
+      addEventListener('message', ({ data, ports: [port] }) => data.arrived && resolve(port!)),
+    );
+    window.postMessage({ channel: 'port-please' }, location.origin);
+    const port = await arrived;
+    const answer = new Promise((resolve) => (port.onmessage = ({ data }) => resolve(data)));
+    port.postMessage('there and back');
+    const text = await answer;
+    port.close();
+    return text;
+  });
+  expect(echoed).toBe('there and back');
+  await until('the main process hears of the closed port', () =>
+    program.output().includes('a port was closed'),
+  );
+
+  await program.page.evaluate(async () => {
+    const { port1, port2 } = new MessageChannel();
+    window.postMessage({ channel: 'port-for-utility' }, location.origin, [port2]);
+    await new Promise((resolve) => {
+      port1.onmessage = resolve;
+      port1.postMessage('are you there');
+    });
+    const closed = new Promise((resolve) => port1.addEventListener('close', resolve));
+    window.postMessage({ channel: 'kill-utility' }, location.origin);
+    await closed;
+  });
+  await until('the end of the utility is heard', () => program.output().includes('the utility has ended'));
+});
+
+test('a second window has a bridge of its own, also after a crash and a reload', async () => {
+  const { page } = program;
+  const context = page.context();
+  const another = context.waitForEvent('page');
+  expect(await page.evaluate(() => testBridge.invoke('another-window'))).toBe(2);
+  const second = await another;
+  expect(await second.evaluate(() => [innerWidth, innerHeight, testBridge.values.width])).toEqual([
+    400, 300, 400,
+  ]);
+  const types = await second.evaluate(async () =>
+    ((await testBridge.invoke('processes')) as { type: string }[]).map(({ type }) => type),
+  );
+  expect(types).toEqual(expect.arrayContaining(['main', 'browser', 'renderer']));
+  const devTools = await context.newCDPSession(second);
+  devTools.send('Page.crash').catch(() => {});
+  await until('the crash is heard', () => program.output().includes('a page is gone: crashed'));
+  await until('its bridge is back', () => program.output().split('hello from 400').length === 3);
+  expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
+});
+
+test("files are chosen in the browser's own dialog, and a trace is written to one", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  const file = join(folder, 'chosen.txt');
+  writeFileSync(file, 'text');
+  const { page } = program;
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Page.enable');
+  await devTools.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  devTools.once('Page.fileChooserOpened', ({ backendNodeId }) =>
+    devTools.send('DOM.setFileInputFiles', { backendNodeId, files: [file] }),
+  );
+  const chosen = page.evaluate(() => testBridge.invoke('pick-file'));
+  expect(await chosen).toBe(file);
+
+  const trace = join(folder, 'trace.pftrace');
+  await page.evaluate((path) => testBridge.invoke('trace', path), trace);
+  expect(readFileSync(trace).length).toBeGreaterThan(1000);
+});

@@ -1,0 +1,23 @@
+import { page } from '#shell/page';
+
+const kept = new Set<unknown>();
+
+/** What the test's page may do. */
+const testBridge = {
+  values: page.values,
+  invoke: page.invoke,
+  /** Functions and their results cross both ways, in the same turn. */
+  callBack: (listener: (value: unknown) => unknown, value: unknown) => listener(value),
+  wasSeenBefore: (listener: unknown) => kept.has(listener) || !kept.add(listener),
+  reject: () => Promise.reject(Object.assign(new Error('Refused.'), { code: 'refused' })),
+};
+export type TestBridge = typeof testBridge;
+page.expose('testBridge', testBridge);
+page.send('hello', page.values);
+
+addEventListener('message', ({ source, data, ports }) => {
+  if (source === window && typeof data?.channel === 'string') page.sendWithPorts(data.channel, [], ports);
+});
+page.subscribe('port', (payload, [port]) =>
+  window.postMessage({ arrived: payload }, location.origin, [port!]),
+);

@@ -1,0 +1,79 @@
+// A program that has nothing but a shell, to try what the product doesn't use yet.
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { createShell, type Port } from '#shell';
+
+const folder = dirname(fileURLToPath(import.meta.url));
+const shell = createShell({ pagesFolder: join(folder, '../page') });
+const { app, channels } = shell;
+app.setPath('userData', process.env.TESSEL_TEST_USER_DATA_DIR!);
+
+const echo = (port: Port) => {
+  port.on('message', ({ data }) => port.postMessage(data));
+  port.on('close', () => console.log('a port was closed'));
+  port.start();
+};
+
+app.once('ready', () => {
+  const utility = shell.forkUtility(join(folder, 'utility.js'), { serviceName: 'Echo' });
+  utility.stdout.resume();
+  utility.on('exit', () => console.log('the utility has ended'));
+  utility.on('message', (data) => console.log('the utility says', data));
+
+  channels.handle('describe', (event, ...args: unknown[]) => ({
+    args,
+    kinds: args.map((value) => Object.prototype.toString.call(value)),
+    address: event.senderFrame?.url,
+    isMainFrame: event.senderFrame === event.sender.mainFrame,
+  }));
+  channels.handle('fail', () => {
+    throw Object.assign(new TypeError('No such thing.'), { code: 'no-thing' });
+  });
+  channels.on('port-for-main', (event) => event.ports.forEach(echo));
+  channels.on('port-for-utility', (event) => utility.postMessage({ isPcm: true }, event.ports));
+  channels.on('port-please', (event) => {
+    const [kept, sent] = shell.createPortPair();
+    echo(kept);
+    event.sender.send('port', 'here it is', [sent]);
+  });
+  channels.on('kill-utility', () => utility.kill());
+  channels.handle('another-window', async () => {
+    const window = open(400, 300);
+    await new Promise<void>((resolve) => window.page.once('did-finish-load', resolve));
+    return shell.getAllWindows().length;
+  });
+  channels.on('hello', (_event, values: { width: number }) => console.log('hello from', values.width));
+  channels.handle('processes', () => app.getProcesses());
+  channels.handle('pick-file', () =>
+    shell.dialogs.showOpenDialog(shell.getAllWindows()[0]!, {
+      filters: [{ name: 'Text', extensions: ['txt'] }],
+    }),
+  );
+  channels.handle('trace', async (_event, path: string) => {
+    await shell.contentTracing.start({
+      recordingMode: 'record-until-full',
+      bufferSizeKb: 4096,
+      categories: ['blink'],
+    });
+    await shell.contentTracing.stop(path);
+  });
+
+  open(640, 480);
+});
+app.on('window-all-closed', app.quit);
+app.on('child-process-gone', (details) => console.log('gone', JSON.stringify(details)));
+
+function open(width: number, height: number) {
+  const window = shell.createWindow({
+    width,
+    height,
+    backgroundColor: '#101218',
+    bridge: { scriptPath: join(folder, 'bridge.js'), values: { width } },
+  });
+  window.page.on('process-gone', ({ reason }) => {
+    console.log('a page is gone:', reason);
+    window.page.reload();
+  });
+  window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
+  return window;
+}

@@ -1,0 +1,1 @@
+document.body.textContent = 'A shell and nothing else';
