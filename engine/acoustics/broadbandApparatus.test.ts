@@ -27,6 +27,7 @@ test.each([
   ['walls of an unknown kind', { boundaryMode: 'rigid' as 'neumann' }],
   ['an exposure shorter than a sample', { exposureSeconds: 0 }],
   ['shells above half the sample rate', { sampleRate: 4000 }],
+  ['no sample rate', { sampleRate: 0 }],
   ['three channels', { channelCount: 3 }],
 ])('refuses %s', (_case, change) => {
   expect(() => createBroadbandApparatus({ ...configuration, ...change })).toThrow(
@@ -61,5 +62,6 @@ test('a step of a shell is the exact solution of its resonator', () => {
     expect(velocity).toBeCloseTo(long[2] * 0.3 + long[3] * -0.7 + long[5] * 0.9, 12);
   }
   expect(modalTransition(angular, 1, 0)).toEqual([1, 0, 0, 1, 0, 0]);
-  expect(modalTransition(angular, 1, -1).every(Number.isNaN)).toBe(true);
+  for (const time of [-1, Number.POSITIVE_INFINITY, Number.NaN])
+    expect(modalTransition(angular, 1, time).every(Number.isNaN)).toBe(true);
 });

@@ -13,6 +13,8 @@ export type ModalTransition = [number, number, number, number, number, number];
  */
 export function modalTransition(angular: number, damping: number, time: number): ModalTransition {
   const squarings = Math.max(0, Math.ceil(Math.log2(((2 * damping + angular) * time) / LARGEST_SERIES_STEP)));
+  if (!Number.isFinite(squarings))
+    return [Number.NaN, Number.NaN, Number.NaN, Number.NaN, Number.NaN, Number.NaN];
   const step = time / 2 ** squarings;
   const a = -damping * step;
   const b = -angular * step;
