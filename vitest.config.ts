@@ -44,6 +44,7 @@ export default defineConfig({
             'react/jsx-dev-runtime',
             'react/jsx-runtime',
             'three',
+            'three/addons/tsl/display/SMAANode.js',
             'three/tsl',
             'three/webgpu',
           ],

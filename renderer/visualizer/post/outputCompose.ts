@@ -1,5 +1,5 @@
-import { clamp, dot, exp, max, min, vec2, vec3, vec4 } from 'three/tsl';
-import type { Node, TextureNode } from 'three/webgpu';
+import { clamp, dot, exp, max, min, renderOutput, vec2, vec3, vec4 } from 'three/tsl';
+import type { Node, Renderer, TextureNode } from 'three/webgpu';
 import { DISPLAY_RADIANCE_DEFAULTS } from '#engine';
 import type { OutputMode } from './postNodes';
 
@@ -66,7 +66,7 @@ export function applyDisplayShoulder(color: Node<'vec3'>): Node<'vec3'> {
   );
 }
 
-/** Puts the picture before its background, or leaves what is behind it to whoever shows it. */
+/** The picture as a display wants it, before its background where it has one. */
 export function applyOutputMode(
   linearOutput: Node<'vec4'>,
   outputMode: OutputMode,
@@ -74,4 +74,16 @@ export function applyOutputMode(
 ): Node<'vec4'> {
   const shown = applyDisplayShoulder(linearOutput.rgb);
   return outputMode === 'transparent' ? vec4(shown, linearOutput.a) : vec4(shown.add(background), 1);
+}
+
+/**
+ * The display's own curves, on the way to the screen. A transparent picture covers as much as it shines: the plasma
+ * is so thin that, by its coverage alone, whoever lays the picture over another would see next to nothing of it.
+ */
+export function applyDisplayCurves(
+  shown: Node<'vec4'>,
+  { toneMapping, outputColorSpace }: Pick<Renderer, 'toneMapping' | 'outputColorSpace'>,
+): Node<'vec4'> {
+  const color = renderOutput(vec4(shown.rgb, 1), toneMapping, outputColorSpace).rgb.toVar() as Node<'vec3'>;
+  return vec4(color, max(shown.a, largestChannel(color)));
 }

@@ -1,4 +1,4 @@
-import { renderOutput, texture, uniform, vec3 } from 'three/tsl';
+import { texture, uniform, vec3 } from 'three/tsl';
 import {
   type Camera,
   Color,
@@ -20,7 +20,7 @@ import { FULL_SCREEN, type ScreenBounds } from '../volume/screenBounds';
 import { createBloomWatch } from './bloomWatch';
 import { toDisplayColor } from './displayTransform';
 import { createHalfFloatEdgesSmaa, type HalfFloatEdgesSmaa } from './halfFloatEdgesSmaa';
-import { applyOutputMode, composeLinearOutput, createOpticalPsf } from './outputCompose';
+import { applyDisplayCurves, applyOutputMode, composeLinearOutput, createOpticalPsf } from './outputCompose';
 import { buildOutputTopologyKey, resolveSmaaEnabled } from './outputTopology';
 import { createPairedSeparableBloom } from './pairedSeparableBloom';
 import {
@@ -111,6 +111,7 @@ function createPostPipeline(
   let smaa: HalfFloatEdgesSmaa | null = null;
 
   const { toneMapping, outputColorSpace } = renderer;
+  const displayCurves = { toneMapping, outputColorSpace };
   const passes = new Map<string, ScreenPass>();
   function keepPass(name: string, shade: () => Node<'vec4'>): ScreenPass {
     const pass = passes.get(name) ?? createScreenPass(name, shade());
@@ -134,7 +135,7 @@ function createPostPipeline(
       });
       const background = vec3(outputUniforms.backgroundColor as unknown as Node<'vec3'>);
       const shown = applyOutputMode(linear, outputMode, background);
-      return forScreen ? (renderOutput(shown, toneMapping, outputColorSpace) as Node<'vec4'>) : shown;
+      return forScreen ? applyDisplayCurves(shown, displayCurves) : shown;
     });
   }
 
@@ -182,10 +183,7 @@ function createPostPipeline(
       smaa.render(renderer, width, height, bounds);
       clearWithBackground(true);
       const { blended } = smaa;
-      const lastPass = keepPass(
-        'Tessel.smoothed.screen',
-        () => renderOutput(blended, toneMapping, outputColorSpace) as Node<'vec4'>,
-      );
+      const lastPass = keepPass('Tessel.smoothed.screen', () => applyDisplayCurves(blended, displayCurves));
       lastPass.render(renderer, null, bounds);
     } else {
       clearWithBackground(true);
