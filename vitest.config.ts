@@ -84,6 +84,7 @@ export default defineConfig({
           globalSetup: ['tests/prepareRun.ts'],
           fileParallelism: false,
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
     ],

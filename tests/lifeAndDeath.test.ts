@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { launchTessel, openTessel, until } from './tesselApp';
 
@@ -44,4 +45,29 @@ test('a data folder that can not be one is told in one sentence', async () => {
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(/data folder/);
   expect(launch.output()).not.toMatch(/\n\s+at /);
+});
+
+test('where the application outlives its window, another launch brings the window back', async () => {
+  const env = { TESSEL_PLATFORM: 'darwin' };
+  const app = await openTessel({ env });
+  await app.page.close();
+  await until('the browser has gone with its last window', () => !processesOf(app.dataFolder));
+  const second = launchTessel({ env, dataFolder: app.dataFolder });
+  expect(await second.exited, second.output()).toBe(0);
+  await until('there is a window again', () => processesOf(app.dataFolder));
+  expect(await app.quit(), app.output()).toBe(0);
+});
+
+test('an application without its pages says so, and gives its lock back', async () => {
+  const root = fileURLToPath(new URL('..', import.meta.url));
+  const damaged = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  cpSync(join(root, 'dist/desktop'), join(damaged, 'dist/desktop'), { recursive: true });
+  cpSync(join(root, 'package.json'), join(damaged, 'package.json'));
+  symlinkSync(join(root, 'node_modules'), join(damaged, 'node_modules'));
+
+  const launch = launchTessel({ program: join(damaged, 'dist/desktop/main.js') });
+  expect(await launch.exited).toBe(1);
+  expect(launch.output()).toMatch(/index\.html/);
+  expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);
+  for (const folder of [damaged, launch.dataFolder]) rmSync(folder, { recursive: true, force: true });
 });

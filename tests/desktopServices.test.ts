@@ -1,0 +1,53 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTessel, type TesselApp, until } from './tesselApp';
+
+let folder: string;
+let tessel: TesselApp;
+
+/** What has been handed to the system's browser, one address a line. */
+const openedOutside = () => {
+  const file = join(folder, 'opened');
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+};
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${folder}/opened'\n`, { mode: 0o755 });
+  tessel = await openTessel({ env: { PATH: folder + delimiter + process.env.PATH } });
+});
+afterAll(async () => {
+  await tessel?.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('links leave the page where it is, and only known addresses open outside', async () => {
+  const address = tessel.page.url();
+  await tessel.page.evaluate(() => {
+    window.open('https://foreign.example/');
+    window.open('http://tessel.example/');
+    window.open('https://tessel.example/docs?about=a b');
+  });
+  await until('the window’s link is open', () => openedOutside().length === 1);
+  await tessel.page.evaluate(() => {
+    location.href = 'https://github.com/';
+  });
+  await until('the page’s link is open', () => openedOutside().length === 2);
+  expect(openedOutside()).toEqual(['https://tessel.example/docs?about=a%20b', 'https://github.com/']);
+  expect(tessel.page.url()).toBe(address);
+});
+
+test('a frame inside the page has no way to the main process', async () => {
+  const seen = await tessel.page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.src = location.pathname;
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+    const inside = typeof (frame.contentWindow as unknown as { desktopApi: unknown }).desktopApi;
+    frame.remove();
+    return inside;
+  });
+  expect(seen).toBe('undefined');
+});
