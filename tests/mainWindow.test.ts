@@ -135,7 +135,12 @@ test('a second launch ends, and brings the first window to the front', async () 
 });
 
 test('on air, closing asks first, and only consent ends the show', async () => {
-  await tessel.page.evaluate(() => desktopApi!.windowControls.setShowOnAir(true));
+  await tessel.page.evaluate(() => {
+    desktopApi!.windowControls.setShowOnAir(true);
+    // Refused, which must not be taken for the reason why the page goes away.
+    location.href = 'https://example.org/';
+  });
+  await new Promise((resolve) => setTimeout(resolve, 1500));
   display.xdotool('key', 'alt+F4');
   await until('the question is there', isAsking);
   display.xdotool('key', 'Escape');

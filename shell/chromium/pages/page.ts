@@ -19,6 +19,8 @@ export interface LivePage {
   /** Takes over a browser page that has run nothing yet. When it settles, a document may start. */
   follow(session: DevToolsSession, frameId: string): Promise<void>;
   load(address: string): Promise<void>;
+  /** The document that a new browser loads by itself: settles when it has arrived, or fails. */
+  firstDocument(): Promise<void>;
   order(order: ShellOrder): boolean;
   /** The page's control line and its top frame; null without a live browser page. */
   target(): { readonly session: DevToolsSession; readonly frameId: string } | null;
@@ -71,6 +73,13 @@ export function createLivePage(options: LivePageOptions): LivePage {
   let mainFrameId = '';
   let destroyed = false;
   let openWindow: ((address: string) => void) | null = null;
+  let arrive = () => {};
+  let miss = (_error: Error) => {};
+  const firstDocument = new Promise<void>((resolve, reject) => {
+    arrive = resolve;
+    miss = reject;
+  });
+  firstDocument.catch(() => {});
 
   const gate = createNavigationGate(
     (address) => !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address))),
@@ -127,6 +136,12 @@ export function createLivePage(options: LivePageOptions): LivePage {
           isSameDocument: /sameDocument/i.test(navigationType),
         }),
       );
+      next.on('Page.frameNavigated', ({ frame }) => {
+        if (frame.id !== frameId) return;
+        if (frame.unreachableUrl)
+          miss(new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`));
+        else arrive();
+      });
       next.on('Page.loadEventFired', () => emit('did-finish-load'));
       next.on('Runtime.consoleAPICalled', ({ type, args }) =>
         emit('console-message', {
@@ -153,6 +168,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
         gate.follow(next, frameId),
       ]);
     },
+    firstDocument: () => firstDocument,
     load: (address) => gate.navigate(live(), addresses.toServed(address)),
     processGone: (details) => emit('process-gone', details),
     destroy() {

@@ -95,7 +95,9 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     let isNavigating = false;
     for (const method of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'])
       session.on(method, () => (isNavigating = true));
-    session.on('Page.frameNavigated', () => (isNavigating = false));
+    // A navigation that was refused never arrives, but its loading stops.
+    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'])
+      session.on(method, () => (isNavigating = false));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
       session.send('Page.handleJavaScriptDialog', { accept: isNavigating }).catch(() => {});
@@ -124,7 +126,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       const isFirst = !isOpen && firstAddress === null;
       if (isFirst) firstAddress = address;
       const { isLoading } = await opening;
-      if (!isFirst || !isLoading) await live.load(address);
+      await (isFirst && isLoading ? live.firstDocument() : live.load(address));
     },
     close: () => void requestClose(),
     isDestroyed: () => isDestroyed,
