@@ -9,7 +9,7 @@ import { findBrowser } from './findBrowser.mjs';
 import { createMenuActions } from './menu/menuActions';
 import { createChannels } from './pages/channels';
 import { createLivePage } from './pages/page';
-import { createPageAddresses, PAGE_HOST } from './pages/pageAddresses';
+import { createPageAddresses, EMPTY_PAGE, PAGE_HOST } from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';
 import { type PageServer, startPageServer } from './pages/pageServer';
 import { createPortPair } from './ports/port';
@@ -135,13 +135,14 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     browser: host.devTools,
     find: (window) => [...windows].find((live) => live.window === window),
     openWindow: () =>
-      new Promise((resolve) => {
+      new Promise((resolve, reject) => {
         const options = { width: 560, height: 260, backgroundColor: '#0a0b0f' };
         const made = openLiveWindow(
           options,
           () => resolve(made),
           () => {},
         );
+        made.window.loadURL(EMPTY_PAGE).catch(reject);
       }),
   });
 

@@ -1,5 +1,5 @@
 import type { ProcessGoneDetails } from '../../api';
-import { PAGE_ORIGIN, SHELL_PATH } from '../pages/pageAddresses';
+import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
 import { type BrowserProcess, startBrowser } from './browserProcess';
@@ -69,7 +69,6 @@ interface Awaited {
   reject(error: Error): void;
 }
 
-const EMPTY_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}blank.html`;
 /** A browser that was told to end and hasn't by then hangs. */
 const PATIENCE_MS = 3000;
 

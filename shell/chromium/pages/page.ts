@@ -7,7 +7,7 @@ import type { Channels } from './channels';
 import { BINDING, createDocumentLinks } from './documentLinks';
 import { createFrames } from './frames';
 import { createNavigationGate } from './navigationGate';
-import type { PageAddresses } from './pageAddresses';
+import { EMPTY_PAGE, type PageAddresses } from './pageAddresses';
 import type { PageScripts } from './pageScripts';
 import type { TokenSockets } from './tokenSockets';
 
@@ -138,9 +138,11 @@ export function createLivePage(options: LivePageOptions): LivePage {
       );
       next.on('Page.frameNavigated', ({ frame }) => {
         if (frame.id !== frameId) return;
-        if (frame.unreachableUrl)
-          miss(new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`));
-        else arrive();
+        if (!frame.unreachableUrl) return arrive();
+        const error = new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`);
+        // The browser's own page of excuses can't show what the application has to say about it.
+        const excused = gate.navigate(next, EMPTY_PAGE).catch(() => {});
+        excused.then(() => miss(error));
       });
       next.on('Page.loadEventFired', () => emit('did-finish-load'));
       next.on('Runtime.consoleAPICalled', ({ type, args }) =>

@@ -7,6 +7,9 @@ export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 /** Paths of the shell's own pages and scripts; no built page lies there. */
 export const SHELL_PATH = '/.shell/';
 
+/** Dark and empty, for windows that only ask a question. */
+export const EMPTY_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}blank.html`;
+
 /** Translates between the file addresses that product code uses and the addresses that pages are served under. */
 export interface PageAddresses {
   /** Addresses outside the pages' folder stay as they are. */
