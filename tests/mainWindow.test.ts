@@ -76,14 +76,11 @@ test('full screen follows the page, the keyboard and the menu, and every change 
   await until('the menu item fills the screen', isFullscreen);
   display.xdotool('key', 'F11');
   await until('the window is itself again', async () => !(await isFullscreen()));
-  const heard = await tessel.page.evaluate(() => (window as unknown as { heard: boolean[] }).heard);
-  expect(heard.filter((state, index) => state !== heard[index - 1])).toEqual([
-    false,
-    true,
-    false,
-    true,
-    false,
-  ]);
+  const changesHeard = async () => {
+    const heard = await tessel.page.evaluate(() => (window as unknown as { heard: boolean[] }).heard);
+    return heard.filter((state, index) => state !== heard[index - 1]);
+  };
+  await expect.poll(changesHeard).toEqual([false, true, false, true, false]);
 });
 
 test('nothing of the browser shows through: its keys, its windows, its ways of loading', async () => {
