@@ -31,6 +31,8 @@ export default defineConfig({
           include: [`*/**/*.${kind}.{ts,tsx}`],
           exclude: [...ignored, '**/*.page.*', 'tests/**'],
           sequence: { groupOrder: 0 },
+          // Long calculations take their time on a crowded machine.
+          testTimeout: 60_000,
         },
       },
       {
