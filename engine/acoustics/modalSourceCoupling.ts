@@ -32,6 +32,14 @@ export interface ModalSourceCoupling {
   readonly sourceSupported: boolean;
 }
 
+/** Of a family that the source doesn't reach. */
+const SILENT_COUPLING: ModalSourceCoupling = Object.freeze({
+  generalizedForce: 0,
+  couplingAmplitude: 0,
+  couplingEnergy: 0,
+  sourceSupported: false,
+});
+
 export function normalizeGaussianSourceProfile(sourceProfile: GaussianSourceProfile): {
   readonly standardDeviationNormalized: number;
 } {
@@ -87,17 +95,22 @@ export function computeRectangularModalSourceCoupling({
   readonly sourceProfile?: GaussianSourceProfile;
 }): ModalSourceCoupling {
   const { standardDeviationNormalized } = normalizeGaussianSourceProfile(sourceProfile);
+  const centered =
+    centeredAxisBasisValue(u, boundaryMode) *
+    centeredAxisBasisValue(v, boundaryMode) *
+    centeredAxisBasisValue(w, boundaryMode);
+  const uniform =
+    uniformAxisBasisAverage(u, boundaryMode) *
+    uniformAxisBasisAverage(v, boundaryMode) *
+    uniformAxisBasisAverage(w, boundaryMode);
+  if (centered === 0 && uniform === 0) return SILENT_COUPLING;
   const permutationScale = Math.sqrt(getUniquePermutationCount(u, v, w));
-  const familyValue = (axis: typeof centeredAxisBasisValue) =>
-    permutationScale * axis(u, boundaryMode) * axis(v, boundaryMode) * axis(w, boundaryMode);
-  const centeredValue = familyValue(centeredAxisBasisValue);
-  const uniformValue = familyValue(uniformAxisBasisAverage);
+  const centeredValue = permutationScale * centered;
   // The core smears over the wave: its overlap falls with the phase that one standard deviation spans.
   const contactPhase =
     standardDeviationNormalized * BASIS_ANGULAR_WAVENUMBER_PER_INDEX * getModeMagnitude(u, v, w);
-  const force = centeredValue * Math.exp(-0.5 * contactPhase ** 2) - uniformValue;
-  if (!(Math.abs(force) > Number.EPSILON))
-    return { generalizedForce: 0, couplingAmplitude: 0, couplingEnergy: 0, sourceSupported: false };
+  const force = centeredValue * Math.exp(-0.5 * contactPhase ** 2) - permutationScale * uniform;
+  if (!(Math.abs(force) > Number.EPSILON)) return SILENT_COUPLING;
   const couplingAmplitude = clamp01(Math.abs(force) / Math.max(Math.abs(centeredValue), Number.EPSILON));
   return {
     generalizedForce: force,

@@ -45,12 +45,9 @@ export function createFftPlan(size: number): FftPlan {
   };
 }
 
-/**
- * Transforms in place, in natural order: forward unscaled, inverse divided by the size. Radix 2, decimation in
- * time; the first two stages have trivial twiddles and run as one.
- */
+/** Transforms in place, in natural order: forward unscaled, inverse divided by the size. */
 export function executeFft(plan: FftPlan, inverse = false): void {
-  const { size, bitReversal, cosine, sine, real, imaginary } = plan;
+  const { size, bitReversal, real, imaginary } = plan;
   for (let index = 0; index < size; index++) {
     const partner = bitReversal[index]!;
     if (index >= partner) continue;
@@ -61,33 +58,23 @@ export function executeFft(plan: FftPlan, inverse = false): void {
     real[partner] = keptReal;
     imaginary[partner] = keptImaginary;
   }
+  transformPermuted(plan, inverse);
+}
 
+/**
+ * Transforms what already stands in bit-reversed order. Radix 2, decimation in time, two stages at once: each
+ * number is then read and written half as often.
+ */
+function transformPermuted(plan: FftPlan, inverse: boolean): void {
+  const { size, real, imaginary } = plan;
   const direction = inverse ? 1 : -1;
-  if (size === 2) transformPair(real, imaginary);
-  else transformQuartets(real, imaginary, size, direction);
-
-  for (let width = 8; width <= size; width *= 2) {
-    const half = width / 2;
-    const stride = size / width;
-    for (let group = 0; group < size; group += width) {
-      for (let offset = 0, twiddle = 0; offset < half; offset++, twiddle += stride) {
-        const top = group + offset;
-        const bottom = top + half;
-        const c = cosine[twiddle]!;
-        const s = direction * sine[twiddle]!;
-        const bottomReal = real[bottom]!;
-        const bottomImaginary = imaginary[bottom]!;
-        const turnedReal = c * bottomReal - s * bottomImaginary;
-        const turnedImaginary = c * bottomImaginary + s * bottomReal;
-        const topReal = real[top]!;
-        const topImaginary = imaginary[top]!;
-        real[bottom] = topReal - turnedReal;
-        imaginary[bottom] = topImaginary - turnedImaginary;
-        real[top] = topReal + turnedReal;
-        imaginary[top] = topImaginary + turnedImaginary;
-      }
-    }
+  let quarter = 1;
+  if (Math.log2(size) % 2 === 1) {
+    transformPairs(real, size);
+    transformPairs(imaginary, size);
+    quarter = 2;
   }
+  for (; 4 * quarter <= size; quarter *= 4) transformTwoStages(plan, quarter, direction);
 
   if (!inverse) return;
   const scale = 1 / size;
@@ -97,39 +84,64 @@ export function executeFft(plan: FftPlan, inverse = false): void {
   }
 }
 
-function transformPair(real: Float64Array, imaginary: Float64Array): void {
-  for (const part of [real, imaginary]) {
-    const first = part[0]!;
-    const second = part[1]!;
-    part[0] = first + second;
-    part[1] = first - second;
+/** The first stage by itself, where the number of stages is odd. */
+function transformPairs(part: Float64Array, size: number): void {
+  for (let index = 0; index < size; index += 2) {
+    const first = part[index]!;
+    const second = part[index + 1]!;
+    part[index] = first + second;
+    part[index + 1] = first - second;
   }
 }
 
-function transformQuartets(
-  real: Float64Array,
-  imaginary: Float64Array,
-  size: number,
+/** Joins four neighbouring transforms of `quarter` points each into one. */
+function transformTwoStages(
+  { size, cosine, sine, real, imaginary }: FftPlan,
+  quarter: number,
   direction: number,
 ): void {
-  for (let group = 0; group < size; group += 4) {
-    const evenReal = real[group]! + real[group + 1]!;
-    const evenImaginary = imaginary[group]! + imaginary[group + 1]!;
-    const evenRealDifference = real[group]! - real[group + 1]!;
-    const evenImaginaryDifference = imaginary[group]! - imaginary[group + 1]!;
-    const oddReal = real[group + 2]! + real[group + 3]!;
-    const oddImaginary = imaginary[group + 2]! + imaginary[group + 3]!;
-    // A quarter turn swaps the parts.
-    const turnedReal = -direction * (imaginary[group + 2]! - imaginary[group + 3]!);
-    const turnedImaginary = direction * (real[group + 2]! - real[group + 3]!);
-    real[group] = evenReal + oddReal;
-    imaginary[group] = evenImaginary + oddImaginary;
-    real[group + 1] = evenRealDifference + turnedReal;
-    imaginary[group + 1] = evenImaginaryDifference + turnedImaginary;
-    real[group + 2] = evenReal - oddReal;
-    imaginary[group + 2] = evenImaginary - oddImaginary;
-    real[group + 3] = evenRealDifference - turnedReal;
-    imaginary[group + 3] = evenImaginaryDifference - turnedImaginary;
+  const stride = size / (4 * quarter);
+  for (let group = 0; group < size; group += 4 * quarter) {
+    for (let offset = 0; offset < quarter; offset++) {
+      const i0 = group + offset;
+      const i1 = i0 + quarter;
+      const i2 = i1 + quarter;
+      const i3 = i2 + quarter;
+      // The first stage turns by twice the angle of the second.
+      const c = cosine[offset * stride]!;
+      const s = direction * sine[offset * stride]!;
+      const cc = cosine[2 * offset * stride]!;
+      const ss = direction * sine[2 * offset * stride]!;
+      const r0 = real[i0]!;
+      const m0 = imaginary[i0]!;
+      const r2 = real[i2]!;
+      const m2 = imaginary[i2]!;
+      const turnedR1 = cc * real[i1]! - ss * imaginary[i1]!;
+      const turnedM1 = cc * imaginary[i1]! + ss * real[i1]!;
+      const turnedR3 = cc * real[i3]! - ss * imaginary[i3]!;
+      const turnedM3 = cc * imaginary[i3]! + ss * real[i3]!;
+      const evenR = r0 + turnedR1;
+      const evenM = m0 + turnedM1;
+      const evenDifferenceR = r0 - turnedR1;
+      const evenDifferenceM = m0 - turnedM1;
+      const oddR = r2 + turnedR3;
+      const oddM = m2 + turnedM3;
+      const oddDifferenceR = r2 - turnedR3;
+      const oddDifferenceM = m2 - turnedM3;
+      const turnedOddR = c * oddR - s * oddM;
+      const turnedOddM = c * oddM + s * oddR;
+      // A quarter turn more, which swaps the parts.
+      const crossedR = -direction * (c * oddDifferenceM + s * oddDifferenceR);
+      const crossedM = direction * (c * oddDifferenceR - s * oddDifferenceM);
+      real[i0] = evenR + turnedOddR;
+      imaginary[i0] = evenM + turnedOddM;
+      real[i1] = evenDifferenceR + crossedR;
+      imaginary[i1] = evenDifferenceM + crossedM;
+      real[i2] = evenR - turnedOddR;
+      imaginary[i2] = evenM - turnedOddM;
+      real[i3] = evenDifferenceR - crossedR;
+      imaginary[i3] = evenDifferenceM - crossedM;
+    }
   }
 }
 
@@ -164,13 +176,13 @@ export function executeRealFft(plan: RealFftPlan, inverse = false): void {
 
 function transformToSpectrum({ size, cosine, sine, real, imaginary }: RealFftPlan, packed: FftPlan): void {
   const half = size / 2;
-  const packedReal = packed.real;
-  const packedImaginary = packed.imaginary;
+  const { real: packedReal, imaginary: packedImaginary, bitReversal } = packed;
   for (let index = 0; index < half; index++) {
-    packedReal[index] = real[2 * index]!;
-    packedImaginary[index] = real[2 * index + 1]!;
+    const place = bitReversal[index]!;
+    packedReal[place] = real[2 * index]!;
+    packedImaginary[place] = real[2 * index + 1]!;
   }
-  executeFft(packed);
+  transformPermuted(packed, false);
   real[0] = packedReal[0]! + packedImaginary[0]!;
   real[half] = packedReal[0]! - packedImaginary[0]!;
   imaginary[0] = 0;
@@ -195,8 +207,7 @@ function transformToSpectrum({ size, cosine, sine, real, imaginary }: RealFftPla
 
 function transformFromSpectrum({ size, cosine, sine, real, imaginary }: RealFftPlan, packed: FftPlan): void {
   const half = size / 2;
-  const packedReal = packed.real;
-  const packedImaginary = packed.imaginary;
+  const { real: packedReal, imaginary: packedImaginary, bitReversal } = packed;
   packedReal[0] = (real[0]! + real[half]!) / 2;
   packedImaginary[0] = (real[0]! - real[half]!) / 2;
   for (let bin = 1; bin < half; bin++) {
@@ -207,10 +218,11 @@ function transformFromSpectrum({ size, cosine, sine, real, imaginary }: RealFftP
     const differenceImaginary = (imaginary[bin]! + imaginary[mirror]!) / 2;
     const c = cosine[bin]!;
     const s = sine[bin]!;
-    packedReal[bin] = evenReal - s * differenceReal - c * differenceImaginary;
-    packedImaginary[bin] = evenImaginary + c * differenceReal - s * differenceImaginary;
+    const place = bitReversal[bin]!;
+    packedReal[place] = evenReal - s * differenceReal - c * differenceImaginary;
+    packedImaginary[place] = evenImaginary + c * differenceReal - s * differenceImaginary;
   }
-  executeFft(packed, true);
+  transformPermuted(packed, true);
   for (let index = 0; index < half; index++) {
     real[2 * index] = packedReal[index]!;
     real[2 * index + 1] = packedImaginary[index]!;

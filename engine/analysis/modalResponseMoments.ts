@@ -84,7 +84,8 @@ export function createModalResponseMoments({
       if (inverse) {
         reconstructed.push(i, j);
         // Only the rows for PᵢPⱼ and RᵢRⱼ are ever asked for.
-        inverses.push(...inverse.slice(0, 4), ...inverse.slice(12));
+        for (const row of [0, 12])
+          for (let place = row; place < row + 4; place++) inverses.push(inverse[place]!);
       } else {
         directPairs.push({
           i,

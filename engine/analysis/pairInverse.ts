@@ -1,4 +1,5 @@
 const SIZE = 4;
+const WIDTH = 2 * SIZE;
 /** Beyond this, what the inverse reconstructs is too rough to be a matrix of moments. */
 const HIGHEST_CONDITION = 1e5;
 
@@ -12,38 +13,48 @@ export function pairInverse(
   angularJ: number,
   dampingJ: number,
   fading: number,
-): number[] | null {
-  const operator = [
-    [fading - dampingI - dampingJ, -angularJ, -angularI, 0],
-    [angularJ, fading - dampingI, 0, -angularI],
-    [angularI, 0, fading - dampingJ, -angularJ],
-    [0, angularI, angularJ, fading],
-  ];
-  const norm = infinityNorm(operator);
-  // Gauss–Jordan: the right half becomes the inverse.
-  const rows = operator.map((row, index) => [
-    ...row,
-    ...operator.map((_, place) => (place === index ? 1 : 0)),
-  ]);
+): Float64Array | null {
+  // Gauss–Jordan elimination of [operator | identity]: the right half becomes the inverse.
+  // biome-ignore format: a matrix is read as one
+  const rows = Float64Array.of(
+    fading - dampingI - dampingJ, -angularJ, -angularI, 0, 1, 0, 0, 0,
+    angularJ, fading - dampingI, 0, -angularI, 0, 1, 0, 0,
+    angularI, 0, fading - dampingJ, -angularJ, 0, 0, 1, 0,
+    0, angularI, angularJ, fading, 0, 0, 0, 1,
+  );
+  const norm = infinityNorm(rows, 0);
   for (let column = 0; column < SIZE; column++) {
     let pivot = column;
     for (let row = column + 1; row < SIZE; row++)
-      if (Math.abs(rows[row]![column]!) > Math.abs(rows[pivot]![column]!)) pivot = row;
-    const divisor = rows[pivot]![column]!;
+      if (Math.abs(rows[row * WIDTH + column]!) > Math.abs(rows[pivot * WIDTH + column]!)) pivot = row;
+    const divisor = rows[pivot * WIDTH + column]!;
     if (!(Math.abs(divisor) > norm * Number.EPSILON)) return null;
-    const pivotRow = rows[pivot]!.map((element) => element / divisor);
-    rows[pivot] = rows[column]!;
-    rows[column] = pivotRow;
+    for (let place = 0; place < WIDTH; place++) {
+      const element = rows[pivot * WIDTH + place]! / divisor;
+      rows[pivot * WIDTH + place] = rows[column * WIDTH + place]!;
+      rows[column * WIDTH + place] = element;
+    }
     for (let row = 0; row < SIZE; row++) {
       if (row === column) continue;
-      const factor = rows[row]![column]!;
-      rows[row] = rows[row]!.map((element, place) => element - factor * pivotRow[place]!);
+      const factor = rows[row * WIDTH + column]!;
+      for (let place = 0; place < WIDTH; place++)
+        rows[row * WIDTH + place]! -= factor * rows[column * WIDTH + place]!;
     }
   }
-  const inverse = rows.map((row) => row.slice(SIZE));
-  return norm * infinityNorm(inverse) <= HIGHEST_CONDITION ? inverse.flat() : null;
+  if (!(norm * infinityNorm(rows, SIZE) <= HIGHEST_CONDITION)) return null;
+  return Float64Array.from({ length: SIZE * SIZE }, (_, index) => {
+    const row = Math.floor(index / SIZE);
+    return rows[row * WIDTH + SIZE + (index % SIZE)]!;
+  });
 }
 
-function infinityNorm(matrix: readonly (readonly number[])[]): number {
-  return Math.max(...matrix.map((row) => row.reduce((sum, element) => sum + Math.abs(element), 0)));
+/** The norm of the half of the rows that begins at `from`. */
+function infinityNorm(rows: Float64Array, from: number): number {
+  let norm = 0;
+  for (let row = 0; row < SIZE; row++) {
+    let sum = 0;
+    for (let place = from; place < from + SIZE; place++) sum += Math.abs(rows[row * WIDTH + place]!);
+    norm = Math.max(norm, sum);
+  }
+  return norm;
 }

@@ -1,5 +1,8 @@
 const TOLERANCE = 1e-8;
 
+// Two matrices come with every observation: the working copy is kept between calls.
+let scratch = { work: new Float64Array(0), pivotColumn: new Float64Array(0) };
+
 /**
  * Whether a row-major matrix can be a matrix of second moments: exactly symmetric, and positive semidefinite
  * as measured against its own largest diagonal element, so that loud and quiet sound get the same answer.
@@ -13,12 +16,15 @@ export function symmetricPositiveSemidefinite(matrix: Float64Array, count: numbe
   }
   if (scale === 0) return matrix.every((element) => element === 0);
 
-  // Gaussian elimination with diagonal pivots. Only the lower triangle is kept: the rest mirrors it.
-  const work = new Float64Array(count * count);
+  if (scratch.pivotColumn.length < count)
+    scratch = { work: new Float64Array(count * count), pivotColumn: new Float64Array(count) };
+  const { work, pivotColumn } = scratch;
+  // Only the lower triangle is kept: the rest mirrors it.
   for (let row = 0; row < count; row++)
     for (let column = 0; column <= row; column++)
       work[row * count + column] = matrix[row * count + column]! / scale;
 
+  // Gaussian elimination with diagonal pivots.
   for (let step = 0; step < count; step++) {
     let pivot = step;
     for (let row = step + 1; row < count; row++)
@@ -29,11 +35,20 @@ export function symmetricPositiveSemidefinite(matrix: Float64Array, count: numbe
     // Written so that a diagonal which overflowed into "not a number" fails too.
     if (!(diagonal >= -TOLERANCE)) return false;
     if (diagonal <= TOLERANCE) return isNegligible(work, count, step);
-    for (let row = step + 1; row < count; row++) {
-      const factor = work[row * count + step]!;
-      if (factor === 0) continue;
-      for (let column = step + 1; column <= row; column++)
-        work[row * count + column]! -= (factor * work[column * count + step]!) / diagonal;
+    for (let row = step + 1; row < count; row++) pivotColumn[row] = work[row * count + step]!;
+    // Two rows at a time share what they read of the pivot's column. Writing past a row's diagonal does no harm,
+    // and an odd row at the end is its own partner, with nothing to subtract.
+    for (let row = step + 1; row < count; row += 2) {
+      const partner = Math.min(row + 1, count - 1);
+      const factor = pivotColumn[row]! / diagonal;
+      const partnerFactor = partner === row ? 0 : pivotColumn[partner]! / diagonal;
+      const start = row * count;
+      const partnerStart = partner * count;
+      for (let column = step + 1; column <= partner; column++) {
+        const element = pivotColumn[column]!;
+        work[start + column]! -= factor * element;
+        work[partnerStart + column]! -= partnerFactor * element;
+      }
     }
   }
   return true;
