@@ -154,6 +154,9 @@ export async function build({ withTests = false } = {}) {
   if (due.length === 0) return;
 
   console.log(`Building the ${due.map(({ name }) => name).join(' and the ')} …`);
+  // What tests build is what people start: the libraries' development halves would be built in otherwise.
+  const { NODE_ENV = '' } = process.env;
+  process.env.NODE_ENV = 'production';
   const vite = await import('vite');
   for (const { configs, stamp, state } of due) {
     rmSync(stamp, { force: true });
@@ -162,6 +165,7 @@ export async function build({ withTests = false } = {}) {
     mkdirSync(stamps, { recursive: true });
     writeFileSync(stamp, state);
   }
+  process.env.NODE_ENV = NODE_ENV;
 }
 
 if (process.argv[1] === join(ROOT, 'tools/build.mjs')) {
