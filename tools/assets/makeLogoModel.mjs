@@ -15,7 +15,9 @@ const FLOW = 0.09;
 const CELLS = 27;
 const EXTENT = OUTER + 0.16;
 
-const corners = [0, 1, 2, 3, 4, 5, 6, 7].map((bits) => [bits & 1, bits & 2, bits & 4].map((bit) => (bit ? 1 : -1)));
+const corners = [0, 1, 2, 3, 4, 5, 6, 7].map((bits) =>
+  [bits & 1, bits & 2, bits & 4].map((bit) => (bit ? 1 : -1)),
+);
 
 /** Each beam runs from one point to another and is as thick at its ends as they say. */
 const beams = corners.flatMap((corner, index) => {
@@ -23,10 +25,22 @@ const beams = corners.flatMap((corner, index) => {
   const edges = [1, 2, 4]
     .filter((bit) => !(index & bit))
     .flatMap((bit) => [
-      { from: at(OUTER, corner), to: at(OUTER, corners[index | bit]), thickness: [OUTER_THICKNESS, OUTER_THICKNESS] },
-      { from: at(INNER, corner), to: at(INNER, corners[index | bit]), thickness: [INNER_THICKNESS, INNER_THICKNESS] },
+      {
+        from: at(OUTER, corner),
+        to: at(OUTER, corners[index | bit]),
+        thickness: [OUTER_THICKNESS, OUTER_THICKNESS],
+      },
+      {
+        from: at(INNER, corner),
+        to: at(INNER, corners[index | bit]),
+        thickness: [INNER_THICKNESS, INNER_THICKNESS],
+      },
     ]);
-  const link = { from: at(OUTER, corner), to: at(INNER, corner), thickness: [OUTER_THICKNESS * 0.9, INNER_THICKNESS] };
+  const link = {
+    from: at(OUTER, corner),
+    to: at(INNER, corner),
+    thickness: [OUTER_THICKNESS * 0.9, INNER_THICKNESS],
+  };
   return [...edges, link];
 });
 
@@ -34,7 +48,10 @@ function distanceToBeam([x, y, z], { from, to, thickness }) {
   const way = [to[0] - from[0], to[1] - from[1], to[2] - from[2]];
   const offset = [x - from[0], y - from[1], z - from[2]];
   const length = way[0] ** 2 + way[1] ** 2 + way[2] ** 2;
-  const share = Math.min(1, Math.max(0, (offset[0] * way[0] + offset[1] * way[1] + offset[2] * way[2]) / length));
+  const share = Math.min(
+    1,
+    Math.max(0, (offset[0] * way[0] + offset[1] * way[1] + offset[2] * way[2]) / length),
+  );
   const gap = Math.hypot(...offset.map((value, axis) => value - share * way[axis]));
   return gap - thickness[0] - share * (thickness[1] - thickness[0]);
 }
@@ -112,7 +129,11 @@ function buildSurface() {
           if (inside === values[nodeAt(...next)] < 0) continue;
           const [u, v] = [(axis + 1) % 3, (axis + 2) % 3];
           const cell = (back, down) =>
-            vertexOfCell.get(nodeAt(...here.map((value, index) => value - (index === u ? back : 0) - (index === v ? down : 0))));
+            vertexOfCell.get(
+              nodeAt(
+                ...here.map((value, index) => value - (index === u ? back : 0) - (index === v ? down : 0)),
+              ),
+            );
           const ring = [cell(0, 0), cell(1, 0), cell(1, 1), cell(0, 1)];
           if (!inside) ring.reverse();
           triangles.push([ring[0], ring[1], ring[2]], [ring[0], ring[2], ring[3]]);
@@ -123,7 +144,8 @@ function buildSurface() {
 /** Binary glTF: a header, then the description, then the numbers, each padded to four bytes. */
 function encodeGlb(positions, normals, indices) {
   const pad = (buffer, fill) => Buffer.concat([buffer, Buffer.alloc((4 - (buffer.length % 4)) % 4, fill)]);
-  const bounds = (pick) => [0, 1, 2].map((axis) => pick(...positions.map((point) => Math.fround(point[axis]))));
+  const bounds = (pick) =>
+    [0, 1, 2].map((axis) => pick(...positions.map((point) => Math.fround(point[axis]))));
   const parts = [
     { data: Float32Array.from(positions.flat()), target: 34962 },
     { data: Float32Array.from(normals.flat()), target: 34962 },
@@ -171,4 +193,6 @@ function encodeGlb(positions, normals, indices) {
 const { positions, triangles } = buildSurface();
 const glb = encodeGlb(positions, positions.map(normalAt), triangles.flat());
 writeFileSync(join(ROOT, 'public/glb/Tessel_v2.glb'), glb);
-console.log(`${positions.length} vertices, ${triangles.length} triangles, ${(glb.length / 1024).toFixed(0)} KB`);
+console.log(
+  `${positions.length} vertices, ${triangles.length} triangles, ${(glb.length / 1024).toFixed(0)} KB`,
+);
