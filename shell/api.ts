@@ -41,7 +41,6 @@ export interface Shell {
   readonly sessions: PageSessions;
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
-  readonly displays: Displays;
   readonly powerMonitor: PowerMonitor;
   readonly powerSaveBlocker: PowerSaveBlocker;
   readonly contentTracing: ContentTracing;
@@ -136,13 +135,6 @@ export interface ProcessMetrics {
 }
 
 // --------------------------------------------------------------------------------------------------------- windows
-
-export interface Rectangle {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-}
 
 export interface WindowOptions {
   /** Size of the page, without the window's frame. */
@@ -330,27 +322,6 @@ export interface Dialogs {
 export interface Clipboard {
   /** Settles when the text is on the system's clipboard. */
   writeText(text: string): Promise<void>;
-}
-
-/** One screen that windows can be on. Bounds are in screen units, `scaleFactor` pixels each. */
-export interface Display {
-  readonly id: number;
-  readonly label: string;
-  readonly bounds: Rectangle;
-  readonly workArea: Rectangle;
-  readonly scaleFactor: number;
-  readonly rotation: number;
-  readonly internal: boolean;
-}
-
-export interface Displays
-  extends Events<{
-    'display-added': [display: Display];
-    'display-removed': [display: Display];
-    'display-metrics-changed': [display: Display];
-  }> {
-  /** Known once a window is open. */
-  getAllDisplays(): readonly Display[];
 }
 
 /** The computer's sleep. "suspend" comes before it, "resume" after. */

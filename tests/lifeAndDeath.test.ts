@@ -5,24 +5,26 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { launchTessel, openTessel, until } from './tesselApp';
+import { openVirtualDisplay } from './virtualDisplay';
+
+const program = 'shellProgram/program/main.js';
 
 const processesOf = (dataFolder: string) =>
   spawnSync('pgrep', ['-f', dataFolder], { encoding: 'utf8' }).stdout.trim();
 
 test('what a page has just stored survives the end, and nothing else does', async () => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
-  const first = await openTessel({ dataFolder });
+  const first = await openTessel({ dataFolder, program });
   await first.page.evaluate(() => localStorage.setItem('kept', 'just now'));
-  expect(await first.quit(), first.output()).toBe(0);
-  expect(processesOf(dataFolder)).toBe('');
-
-  const second = await openTessel({ dataFolder });
+  // A launch during the end of the first waits for its lock, instead of vanishing with it.
+  const [firstCode, second] = await Promise.all([first.quit(), openTessel({ dataFolder, program })]);
+  expect(firstCode, first.output()).toBe(0);
   expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('just now');
   second.process.kill('SIGKILL');
   await until('the browser has followed the killed main process', () => !processesOf(dataFolder), 2000);
 
   // The lock of a killed application is nobody's, and its folder is free at once.
-  const third = await openTessel({ dataFolder });
+  const third = await openTessel({ dataFolder, program });
   expect(await third.quit(), third.output()).toBe(0);
   rmSync(dataFolder, { recursive: true, force: true });
 });
@@ -35,6 +37,21 @@ test.each([
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(sentence);
   expect(launch.output()).not.toMatch(/\n\s+at /);
+  rmSync(launch.dataFolder, { recursive: true, force: true });
+});
+
+test('a failed start is shown until somebody has read it', async () => {
+  const display = await openVirtualDisplay();
+  const launch = launchTessel({
+    env: display.env,
+    program: 'shellProgram/program/main.js',
+    args: ['--fail'],
+  });
+  await until('the box is there', () => launch.output().includes('The test could not start'));
+  const pressing = setInterval(() => display.xdotool('key', 'Return'), 200);
+  expect(await launch.exited).toBe(3);
+  clearInterval(pressing);
+  display.close();
   rmSync(launch.dataFolder, { recursive: true, force: true });
 });
 

@@ -1,18 +1,32 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestBridge } from './shellProgram/bridge';
 import { openTessel, type TesselApp, until } from './tesselApp';
+import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const testBridge: TestBridge;
 
+let display: VirtualDisplay;
 let program: TesselApp;
+const home = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+
 beforeAll(async () => {
-  program = await openTessel({ program: 'shellProgram/program/main.js' });
+  display = await openVirtualDisplay();
+  // Stands in for the system's own browser.
+  writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${home}/opened\n`, { mode: 0o755 });
+  program = await openTessel({
+    env: { ...display.env, HOME: home, PATH: `${home}:${process.env.PATH}` },
+    browserFlags: ['--use-fake-device-for-media-stream'],
+    program: 'shellProgram/program/main.js',
+  });
 });
 afterAll(async () => {
-  expect(await program?.quit(), program?.output()).toBe(0);
+  const code = await program?.quit();
+  display?.close();
+  rmSync(home, { recursive: true, force: true });
+  expect(code, program?.output()).toBe(0);
 });
 
 test('values, their number and their kinds cross unchanged, and the browser names the sender', async () => {
@@ -140,6 +154,28 @@ test('a port can come from the main process, and each end learns that the other 
   await until('the end of the utility is heard', () => program.output().includes('the utility has ended'));
 });
 
+test('windows that a page asks for open outside, and it may use what the rules allow, without a question', async () => {
+  const permissions = await program.page.evaluate(async () => {
+    window.open('https://example.org/?a=1&b=$(2)');
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    const state = async (name: string) =>
+      (await navigator.permissions.query({ name } as PermissionDescriptor)).state;
+    return {
+      hasLabels: devices.some(({ label }) => label !== ''),
+      tracks: stream.getAudioTracks().length,
+      states: await Promise.all(['microphone', 'geolocation', 'notifications', 'midi'].map(state)),
+    };
+  });
+  expect(permissions).toEqual({
+    hasLabels: true,
+    tracks: 1,
+    states: ['granted', 'denied', 'denied', 'denied'],
+  });
+  await until('the address is open', () => program.output().includes('opened outside'));
+  expect(readFileSync(join(home, 'opened'), 'utf8')).toBe('https://example.org/?a=1&b=$(2)|');
+});
+
 test('a second window has a bridge of its own, also after a crash and a reload', async () => {
   const { page } = program;
   const context = page.context();
@@ -160,9 +196,8 @@ test('a second window has a bridge of its own, also after a crash and a reload',
   expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
 });
 
-test("files are chosen in the browser's own dialog, and a trace is written to one", async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
-  const file = join(folder, 'chosen.txt');
+test("files are chosen in the browser's own dialogs, and a trace is written to one", async () => {
+  const file = join(home, 'chosen.txt');
   writeFileSync(file, 'text');
   const { page } = program;
   const devTools = await page.context().newCDPSession(page);
@@ -174,7 +209,13 @@ test("files are chosen in the browser's own dialog, and a trace is written to on
   const chosen = page.evaluate(() => testBridge.invoke('pick-file'));
   expect(await chosen).toBe(file);
 
-  const trace = join(folder, 'trace.pftrace');
+  const saving = page.evaluate(() => testBridge.invoke('pick-save-path'));
+  await until('the dialog is there', () => display.xdotool('search', '--onlyvisible', '--name', 'Save File'));
+  const pressing = setInterval(() => display.xdotool('key', 'alt+s'), 500);
+  const trace = (await saving) as string;
+  clearInterval(pressing);
+  expect([basename(trace), existsSync(trace)]).toEqual(['proposed.pftrace', false]);
+
   await page.evaluate((path) => testBridge.invoke('trace', path), trace);
   expect(readFileSync(trace).length).toBeGreaterThan(1000);
 });

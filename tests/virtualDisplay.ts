@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { crc32, deflateSync } from 'node:zlib';
+import { own } from './ownProcesses';
 
 /** A screen of its own with a window manager, where real windows open and real keys are pressed. */
 export interface VirtualDisplay {
@@ -55,17 +56,19 @@ function encodePng({ width, height, bytes }: Pixels): Buffer {
 export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): Promise<VirtualDisplay> {
   const folder = mkdtempSync(join(tmpdir(), 'tessel-display-'));
   // The server itself finds a free number, and keeps its picture in a file.
-  const server = spawn(
-    'Xvfb',
-    ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder, '-nolisten', 'tcp'],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
+  const server = own(
+    spawn(
+      'Xvfb',
+      ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder, '-nolisten', 'tcp'],
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
+    ),
   );
   const number = await new Promise<string>((resolve, reject) => {
     (server.stdio[3] as Readable).once('data', (text: Buffer) => resolve(text.toString().trim()));
     server.once('exit', () => reject(new Error('The virtual display could not be started.')));
   });
   const env = { DISPLAY: `:${number}` };
-  const manager = spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' });
+  const manager = own(spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' }));
 
   const readPixels = (): Pixels => {
     const file = readFileSync(join(folder, 'Xvfb_screen0'));

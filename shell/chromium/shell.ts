@@ -20,6 +20,7 @@ import { createDialogs } from './services/dialogs';
 import { createMessageBoxes } from './services/messageBoxes';
 import { openOutside, showItemInFolder } from './services/openOutside';
 import { createPermissions } from './services/permissions';
+import { createPower } from './services/power';
 import { listProcesses } from './services/processes';
 import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
@@ -68,6 +69,10 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       await host.idle();
       return true;
     },
+    windowState() {
+      if (windows.size === 0) return 'none';
+      return [...windows].every((window) => window.isClosing()) ? 'closing' : 'open';
+    },
     processes: () =>
       listProcesses(
         host.devTools(),
@@ -90,6 +95,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     asRoot: process.getuid?.() === 0,
   });
 
+  const power = createPower({ appName: () => app.getName(), env: process.env });
   const boxes = createMessageBoxes();
   const menu = createMenuActions({
     app: () => app,
@@ -146,10 +152,6 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       }),
   });
 
-  const notBuilt = (): never => {
-    throw new Error('This shell can not do that yet.');
-  };
-
   return {
     platform: identity.platform,
     app,
@@ -179,15 +181,8 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     createPortPair,
     openExternal: openOutside,
     showItemInFolder,
-    get displays() {
-      return notBuilt();
-    },
-    get powerMonitor() {
-      return notBuilt();
-    },
-    get powerSaveBlocker() {
-      return notBuilt();
-    },
+    powerMonitor: power.monitor,
+    powerSaveBlocker: power.saveBlocker,
     contentTracing: createContentTracing(host.devTools),
     forkUtility(entryPath, options) {
       const started = startServer();

@@ -6,7 +6,11 @@ import { createShell, type Port } from '#shell';
 const folder = dirname(fileURLToPath(import.meta.url));
 const shell = createShell({ pagesFolder: join(folder, '../page') });
 const { app, channels } = shell;
+shell.sessions.default.setPermissionRequestRule((permission) => permission === 'media');
+shell.sessions.default.setPermissionCheckRule((permission) => permission === 'media');
 app.setPath('userData', process.env.TESSEL_TEST_USER_DATA_DIR!);
+const isPrimary = app.requestSingleInstanceLock();
+if (!isPrimary) app.quit();
 
 const echo = (port: Port) => {
   port.on('message', ({ data }) => port.postMessage(data));
@@ -14,7 +18,12 @@ const echo = (port: Port) => {
   port.start();
 };
 
-app.once('ready', () => {
+app.once('ready', async () => {
+  if (!isPrimary) return;
+  if (process.argv.includes('--fail')) {
+    await shell.dialogs.showErrorBox('The test could not start', 'A reason, and what to do about it.');
+    app.exit(3);
+  }
   const utility = shell.forkUtility(join(folder, 'utility.js'), { serviceName: 'Echo' });
   utility.stdout.resume();
   utility.on('exit', () => console.log('the utility has ended'));
@@ -49,6 +58,14 @@ app.once('ready', () => {
       filters: [{ name: 'Text', extensions: ['txt'] }],
     }),
   );
+  channels.handle('pick-save-path', () =>
+    shell.dialogs.showSaveDialog(shell.getAllWindows()[0]!, {
+      title: 'Save a trace',
+      message: 'It stays here.',
+      defaultName: 'proposed.pftrace',
+      filters: [{ name: 'Perfetto trace', extensions: ['pftrace'] }],
+    }),
+  );
   channels.handle('trace', async (_event, path: string) => {
     await shell.contentTracing.start({
       recordingMode: 'record-until-full',
@@ -69,6 +86,12 @@ function open(width: number, height: number) {
     height,
     backgroundColor: '#101218',
     bridge: { scriptPath: join(folder, 'bridge.js'), values: { width } },
+  });
+  window.page.setWindowOpenHandler((address) => {
+    shell.openExternal(address).then(
+      () => console.log('opened outside'),
+      (error) => console.log(error.message),
+    );
   });
   window.page.on('process-gone', ({ reason }) => {
     console.log('a page is gone:', reason);

@@ -20,6 +20,8 @@ export interface LiveApplicationOptions {
   readonly identity: Identity;
   /** Asks every window to close; false when one was held back. Settles when all are gone, and the browser too. */
   readonly closeWindows: () => Promise<boolean>;
+  /** "closing" when every window is on its way out. */
+  readonly windowState: () => 'none' | 'open' | 'closing';
   readonly processes: () => Promise<readonly ProcessMetrics[]>;
 }
 
@@ -37,6 +39,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
   let userData: string | null = null;
   let isReady = false;
   let isFinishing = false;
+  let wasToldToQuit = false;
   let releaseLock: (() => void) | null = null;
   let relaunchArgs: readonly string[] | null = null;
 
@@ -108,12 +111,19 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     requestSingleInstanceLock(data = {}) {
       prepareDataFolder(app.getPath('userData'));
       const launch = { argv: process.argv, data };
-      releaseLock ??= acquireInstanceLock(app.getPath('userData'), launch, (other) =>
-        emit('second-instance', other.argv, other.data),
-      );
+      releaseLock ??= acquireInstanceLock(app.getPath('userData'), launch, {
+        onLaunch: (other) => emit('second-instance', other.argv, other.data),
+        isLeaving() {
+          const windows = options.windowState();
+          return isFinishing || windows === 'closing' || (windows === 'none' && wasToldToQuit);
+        },
+      });
       return releaseLock !== null;
     },
-    quit: () => void setImmediate(quit),
+    quit() {
+      wasToldToQuit = true;
+      setImmediate(quit);
+    },
     exit,
     relaunch({ args = process.argv.slice(2) } = {}) {
       relaunchArgs = args;

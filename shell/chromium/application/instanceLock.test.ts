@@ -17,7 +17,11 @@ test.each([
 ])('a lock left by %s is taken over, and given back', (_, pid) => {
   const file = join(folder, 'instance.json');
   writeFileSync(file, JSON.stringify({ pid, port: 9, token: '' }));
-  const release = acquireInstanceLock(folder, { argv: [], data: {} }, () => {});
+  const release = acquireInstanceLock(
+    folder,
+    { argv: [], data: {} },
+    { onLaunch() {}, isLeaving: () => false },
+  );
   expect(release).not.toBeNull();
   expect(existsSync(file)).toBe(true);
   release?.();

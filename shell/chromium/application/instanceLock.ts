@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
@@ -10,6 +10,13 @@ export interface Launch {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
+/** What the application that holds the lock does about other launches. */
+export interface LockHolder {
+  readonly onLaunch: (launch: Launch) => void;
+  /** Whether it is about to end: a launch would be welcomed by an application that is gone a moment later. */
+  readonly isLeaving: () => boolean;
+}
+
 /** The holder's card: who it is, and where it listens for other launches. */
 interface Holder {
   readonly pid: number;
@@ -17,8 +24,8 @@ interface Holder {
   readonly token: string;
 }
 
-/** How long a holder that lives may take to answer. */
-const PATIENCE_MS = 3000;
+/** How long a holder may take to answer, or to end. */
+const PATIENCE_MS = 8000;
 
 /**
  * Tells the holder of this launch and says whether it lives. Callers need the answer in this very turn, which only a
@@ -72,7 +79,7 @@ function readText(file: string): string {
 export function acquireInstanceLock(
   dataFolder: string,
   launch: Launch,
-  onLaunch: (launch: Launch) => void,
+  { onLaunch, isLeaving }: LockHolder,
 ): (() => void) | null {
   const file = join(dataFolder, 'instance.json');
   const own = `${file}.${process.pid}`;
@@ -105,6 +112,12 @@ export function acquireInstanceLock(
     rmSync(taken, { force: true });
   }
 
+  const welcome = (socket: Socket, other: Launch) => {
+    // It hears nothing until this process has ended, and then takes the lock itself.
+    if (isLeaving()) return void setTimeout(welcome, 50, socket, other);
+    socket.end('welcome');
+    onLaunch(other);
+  };
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
     socket.on('error', () => {});
@@ -114,9 +127,7 @@ export function acquireInstanceLock(
     socket.on('end', () => {
       try {
         const message = JSON.parse(text) as { token: string; launch: Launch };
-        if (message.token !== token) return;
-        socket.end('welcome');
-        onLaunch(message.launch);
+        if (message.token === token) welcome(socket, message.launch);
       } catch {
         socket.destroy();
       }

@@ -28,6 +28,9 @@ const ALWAYS = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
+  // However often the GPU's process crashes, pages get a new one.
+  '--disable-domain-blocking-for-3d-apis',
+  '--disable-gpu-process-crash-limit',
   // Both ends of a port learn that the other one is gone.
   '--enable-blink-features=MessagePortCloseEvent',
   // A page that was left must be gone, with its sockets and ports.

@@ -52,9 +52,13 @@ if (window === window.top) {
     else if (order.kind === 'reload') location.reload();
     else if (order.kind === 'set-menu') menuBar.setMenu((menu = order.menu));
     else {
-      const { id } = order;
-      showMessageBox(order.box, (button) => link.report({ kind: 'box-answer', id, button }));
-      link.report({ kind: 'box-shown', id });
+      const { id, box } = order;
+      const show = () => {
+        showMessageBox(box, (button) => link.report({ kind: 'box-answer', id, button }));
+        link.report({ kind: 'box-shown', id });
+      };
+      if (document.readyState === 'loading') addEventListener('DOMContentLoaded', show, { once: true });
+      else show();
     }
   }
 

@@ -3,7 +3,7 @@ import type { ShellEvent } from '../documentMessages';
 import type { LivePage } from '../pages/page';
 
 /** A page that doesn't show a question by then is too busy to show any. */
-const PATIENCE_MS = 5000;
+const PATIENCE_MS = 10_000;
 
 /** Questions drawn over pages, each waiting for its answer. */
 export interface MessageBoxes {

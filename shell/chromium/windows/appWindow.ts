@@ -13,6 +13,8 @@ export interface LiveWindow {
   readonly live: LivePage;
   /** Settles when the window has closed; null when somebody held it back. */
   requestClose(): Promise<void> | null;
+  /** Whether nothing holds its closing back any more. */
+  isClosing(): boolean;
   minimize(): void;
 }
 
@@ -35,6 +37,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
 
   let firstAddress: string | null = null;
   let isOpen = false;
+  let isClosing = false;
   let isDestroyed = false;
   let isMinimized = false;
   let isFullscreen = false;
@@ -85,6 +88,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   function requestClose(): Promise<void> | null {
     if (!isDestroyed) {
       if (isHeldBack((event) => emit('close', event))) return null;
+      isClosing = true;
       opening.then(host.close).catch(closed);
     }
     return whenClosed;
@@ -142,5 +146,5 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       else setState('normal');
     },
   };
-  return { window, live, requestClose, minimize: () => setState('minimized') };
+  return { window, live, requestClose, isClosing: () => isClosing, minimize: () => setState('minimized') };
 }
