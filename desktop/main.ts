@@ -101,9 +101,11 @@ async function startDesktopApp() {
     navigationPolicy.installWebContents(page);
   });
 
-  // Services that pages reach through channels, in this order: audio capture, clipboard, legal terms, changelog,
-  // support, parameter automation, outputs, updates. All of them stand before the first page can ask.
+  // Services, each after those it needs, and all of them before the first page can ask for one.
+  // First comes native audio capture.
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
+  // Then legal terms, changelog and support, which keeps a record of what happens from there on; then parameter
+  // automation with its stored settings, the program output, and updates, which wait while a show is live.
   installMainWindowIpc(operatorChannelHost, {
     getMainWindow: mainWindow.get,
     showEndGuard,
@@ -128,8 +130,9 @@ function findAppIcon() {
 
 // ------------------------------------------------------------------------------------------------------ how it ends
 
-/** Takes down what `startDesktopApp` has built: audio capture first and alone, then outputs and updates together. */
 async function disposeAppRuntime() {
+  // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
+  // What only listens to the desktop ends last.
   singleInstance.dispose();
 }
 
