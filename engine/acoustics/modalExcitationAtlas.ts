@@ -12,7 +12,12 @@ import {
 import type { ModalDampingApparatus, PartialAcousticScale } from './modalDamping';
 import { computeLoadedModalQualityFactor, readPositive, resolveModalDampingApparatus } from './modalDamping';
 import type { GaussianSourceProfile } from './modalSourceCoupling';
-import { buildModalSourceProfileCacheKey, DEFAULT_MODAL_SOURCE_PROFILE } from './modalSourceCoupling';
+import {
+  buildModalSourceProfileCacheKey,
+  centeredAxisBasisValue,
+  DEFAULT_MODAL_SOURCE_PROFILE,
+  uniformAxisBasisAverage,
+} from './modalSourceCoupling';
 import { getRectangularModeShellKey } from './modalTopology';
 import { getModalGeometryBackend } from './rectangularModeBackend';
 
@@ -213,8 +218,15 @@ export function buildModalExcitationAtlas({
     boundaryMode: apparatus.boundaryMode,
     maximumAxisOrder,
   });
+  // A wave that the source can't reach along one axis it can't reach at all, which spares most a closer look.
+  const isReached = Array.from({ length: maximumAxisOrder + 1 }, (_, index) =>
+    [centeredAxisBasisValue, uniformAxisBasisAverage].some(
+      (axis) => axis(index, apparatus.boundaryMode) !== 0,
+    ),
+  );
   const families: ModalFamilyRecord[] = [];
   for (const { u, v, w, naturalFrequencyHz } of candidates) {
+    if (!isReached[u] || !isReached[v] || !isReached[w]) continue;
     const coupling = backend.computeSourceCoupling({
       u,
       v,

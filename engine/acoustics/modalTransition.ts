@@ -19,25 +19,52 @@ export function modalTransition(angular: number, damping: number, time: number):
   const a = -damping * step;
   const b = -angular * step;
   const c = angular * step;
-  let sum: ModalTransition = [1, 0, 0, 1, 0, 0];
-  let term: ModalTransition = [a, b, c, 0, damping * step, 0];
+  // The sum of the series, and its latest term. Plain numbers throughout: a worker makes some 600 of these
+  // transitions before it can begin.
+  let p = 1;
+  let q = 0;
+  let r = 0;
+  let s = 1;
+  let u = 0;
+  let v = 0;
+  let termP = a;
+  let termQ = b;
+  let termR = c;
+  let termS = 0;
+  let termU = damping * step;
+  let termV = 0;
   for (let order = 1; order <= HIGHEST_ORDER; order++) {
-    for (let index = 0; index < 6; index++) sum[index]! += term[index]!;
-    if (term.every((element) => Math.abs(element) < NEGLIGIBLE_TERM)) break;
+    p += termP;
+    q += termQ;
+    r += termR;
+    s += termS;
+    u += termU;
+    v += termV;
+    const largestInMatrix = Math.max(Math.abs(termP), Math.abs(termQ), Math.abs(termR), Math.abs(termS));
+    if (Math.max(largestInMatrix, Math.abs(termU), Math.abs(termV)) < NEGLIGIBLE_TERM) break;
     const next = order + 1;
-    const [t0, t1, t2, t3, t4, t5] = term;
-    term = [
-      (a * t0 + b * t2) / next,
-      (a * t1 + b * t3) / next,
-      (c * t0) / next,
-      (c * t1) / next,
-      (a * t4 + b * t5) / next,
-      (c * t4) / next,
-    ];
+    const nextP = (a * termP + b * termR) / next;
+    const nextQ = (a * termQ + b * termS) / next;
+    const nextU = (a * termU + b * termV) / next;
+    termR = (c * termP) / next;
+    termS = (c * termQ) / next;
+    termV = (c * termU) / next;
+    termP = nextP;
+    termQ = nextQ;
+    termU = nextU;
   }
+  // Twice the time: the matrix squared, and the column carried on by the matrix.
   for (let count = 0; count < squarings; count++) {
-    const [p, q, r, s, u, v] = sum;
-    sum = [p * p + q * r, p * q + q * s, r * p + s * r, r * q + s * s, p * u + q * v + u, r * u + s * v + v];
+    const nextU = p * u + q * v + u;
+    v = r * u + s * v + v;
+    u = nextU;
+    const nextP = p * p + q * r;
+    const nextQ = p * q + q * s;
+    const nextR = r * p + s * r;
+    s = r * q + s * s;
+    p = nextP;
+    q = nextQ;
+    r = nextR;
   }
-  return sum;
+  return [p, q, r, s, u, v];
 }

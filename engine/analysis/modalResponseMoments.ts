@@ -75,17 +75,22 @@ export function createModalResponseMoments({
   );
 
   const directPairs: DirectPair[] = [];
-  const reconstructed: number[] = [];
-  const inverses: number[] = [];
+  const pairCount = (shellCount * (shellCount + 1)) / 2;
+  const reconstructedPairs = new Uint16Array(2 * pairCount);
+  // Of each inverse only the rows for PᵢPⱼ and RᵢRⱼ are ever asked for.
+  const inverseRows = new Float64Array(8 * pairCount);
+  let reconstructedCount = 0;
   for (let i = 0; i < shellCount; i++) {
     for (let j = i; j < shellCount; j++) {
-      const [first, second] = [shells[i]!, shells[j]!];
+      const first = shells[i]!;
+      const second = shells[j]!;
       const inverse = pairInverse(first.angular, first.damping, second.angular, second.damping, fading);
       if (inverse) {
-        reconstructed.push(i, j);
-        // Only the rows for PᵢPⱼ and RᵢRⱼ are ever asked for.
-        for (const row of [0, 12])
-          for (let place = row; place < row + 4; place++) inverses.push(inverse[place]!);
+        reconstructedPairs[2 * reconstructedCount] = i;
+        reconstructedPairs[2 * reconstructedCount + 1] = j;
+        inverseRows.set(inverse.subarray(0, 4), 8 * reconstructedCount);
+        inverseRows.set(inverse.subarray(12), 8 * reconstructedCount + 4);
+        reconstructedCount += 1;
       } else {
         directPairs.push({
           i,
@@ -97,10 +102,8 @@ export function createModalResponseMoments({
       }
     }
   }
-  const reconstructedPairs = Uint16Array.from(reconstructed);
-  const inverseRows = Float64Array.from(inverses);
   const observationDiagnostics = {
-    reconstructedPairs: reconstructedPairs.length / 2,
+    reconstructedPairs: reconstructedCount,
     directPairs: directPairs.length,
   };
 
@@ -165,7 +168,7 @@ export function createModalResponseMoments({
       const pressureMoments = new Float64Array(shellCount * shellCount);
       const velocityMoments = new Float64Array(shellCount * shellCount);
       const share = fading / channelCount;
-      for (let pair = 0; 2 * pair < reconstructedPairs.length; pair++) {
+      for (let pair = 0; pair < reconstructedCount; pair++) {
         const i = reconstructedPairs[2 * pair]!;
         const j = reconstructedPairs[2 * pair + 1]!;
         let pp = 0;

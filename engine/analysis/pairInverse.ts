@@ -42,10 +42,11 @@ export function pairInverse(
     }
   }
   if (!(norm * infinityNorm(rows, SIZE) <= HIGHEST_CONDITION)) return null;
-  return Float64Array.from({ length: SIZE * SIZE }, (_, index) => {
-    const row = Math.floor(index / SIZE);
-    return rows[row * WIDTH + SIZE + (index % SIZE)]!;
-  });
+  const inverse = new Float64Array(SIZE * SIZE);
+  for (let row = 0; row < SIZE; row++)
+    for (let column = 0; column < SIZE; column++)
+      inverse[row * SIZE + column] = rows[row * WIDTH + SIZE + column]!;
+  return inverse;
 }
 
 /** The norm of the half of the rows that begins at `from`. */
