@@ -21,6 +21,8 @@ import {
  */
 export interface PerformanceSnapshot {
   fps: number;
+  completedFrameCount: number;
+  pictureLagMs: number | null;
   smoothedFrameTimeMs: number;
   averageFrameTimeMs: number;
   lastFrameTimeMs: number;
@@ -100,6 +102,8 @@ export function buildPerformanceSnapshot(diagnostics: Partial<RuntimeDiagnostics
   const { frameDrops, postProcess } = diagnostics;
   return {
     fps: framesPerSecond(diagnostics.smoothedFrameTimeMs),
+    completedFrameCount: diagnostics.completedFrameCount ?? 0,
+    pictureLagMs: diagnostics.pictureLagMs ?? null,
     smoothedFrameTimeMs: diagnostics.smoothedFrameTimeMs ?? 0,
     averageFrameTimeMs: diagnostics.averageFrameTimeMs ?? 0,
     lastFrameTimeMs: diagnostics.lastFrameTimeMs ?? 0,

@@ -216,6 +216,9 @@ export interface SlowGpuDiagnostics {
 
 /** Everything one render surface knows about its own frames. The loop writes it in place, frame by frame. */
 export interface RuntimeDiagnostics {
+  completedFrameCount: number;
+  /** From the sound's arrival at the analysis to the finished frame that shows it; null while none is shown. */
+  pictureLagMs: number | null;
   activeFrameCount: number;
   averageFrameTimeMs: number;
   smoothedFrameTimeMs: number;
@@ -362,6 +365,8 @@ export const createSlowGpuDiagnostics = (): SlowGpuDiagnostics => ({
 
 export function createRuntimeDiagnostics(): RuntimeDiagnostics {
   return {
+    completedFrameCount: 0,
+    pictureLagMs: null,
     activeFrameCount: 0,
     averageFrameTimeMs: 0,
     smoothedFrameTimeMs: 0,

@@ -110,6 +110,8 @@ export interface AdaptiveRaymarchInput {
   renderProfile: Partial<RenderQualityProfile> | null | undefined;
   effectiveFrame: RendererFeatureFrame | null | undefined;
   runtimeDiagnostics: RuntimeDiagnostics | null | undefined;
+  /** False when no frame was finished since the last update, so that there is nothing new to judge by. */
+  counts?: boolean;
 }
 
 /**
@@ -123,10 +125,11 @@ export function updateAdaptiveRaymarch({
   renderProfile,
   effectiveFrame,
   runtimeDiagnostics,
+  counts = true,
 }: AdaptiveRaymarchInput): number {
   if (!runtimeState || !runtimeDiagnostics) return 0;
   const controller = ensureAdaptiveRaymarchController(runtimeState).adaptiveRaymarchController!;
-  feedLadderTiming(controller, runtimeDiagnostics);
+  if (counts) feedLadderTiming(controller, runtimeDiagnostics);
 
   const budget = Math.max(
     MIN_PRESENTATION_RAYMARCH_STEPS,
@@ -182,15 +185,17 @@ export function updateAdaptiveRaymarch({
     controller.lastSourceGeneration = recovery.sourceGeneration;
     if (recovery.sourceTransition) controller.stableWindowCount = 0;
     const { uiInteraction } = runtimeDiagnostics;
-    advanceLadder(controller, {
-      costs: ladder,
-      tuning,
-      mayStepUp: recovery.recoveryEligible,
-      held: () => {
-        if (uiInteraction.active) uiInteraction.suppressedAdaptivePressureFrameCount += 1;
-        return uiInteraction.active;
-      },
-    });
+    if (counts) {
+      advanceLadder(controller, {
+        costs: ladder,
+        tuning,
+        mayStepUp: recovery.recoveryEligible,
+        held: () => {
+          if (uiInteraction.active) uiInteraction.suppressedAdaptivePressureFrameCount += 1;
+          return uiInteraction.active;
+        },
+      });
+    }
     controller.familyCount = topology.familyCount;
     controller.shellCount = topology.shellCount;
     controller.uploadedFamilyCount = runtimeState.fieldSource.read().topology?.familyCount ?? 0;

@@ -1,6 +1,7 @@
 import type { RendererFeatureFrame } from '#engine';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
+import { readObservationArrivalMs } from '../runtime/observationAdmission';
 import type { PresentationPreparation } from '../runtime/presentationPreparation';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { ClockReading } from './frameClocks';
@@ -34,6 +35,12 @@ function describeObservation(frame: RendererFeatureFrame | null): RenderedObserv
     endSample: observation.endSample,
     preparationDelayFrames: observation.preparationDelayFrames,
   };
+}
+
+/** The page time at which the newest sound of an observation reached the analysis. */
+function readSoundTimeMs({ topology, observation }: RendererFeatureFrame): number | null {
+  const arrivedAtMs = readObservationArrivalMs(observation);
+  return arrivedAtMs && arrivedAtMs - (1000 * observation.preparationDelayFrames) / topology.sampleRate;
 }
 
 function buildReceipt(context: LoopContext, frame: DrawableFrame): FrameReceipt {
@@ -82,6 +89,7 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
   }
 
   const receipt = buildReceipt(context, frame);
+  const shownSince = receipt.renderedObservation && readSoundTimeMs(runtimeState.lastBakedFeatureFrame!);
   void producer.produce({
     render() {
       diagnostics.lastFrameStartedAtMs = startedAtMs;
@@ -108,6 +116,7 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
           time: clock.time,
           status: clock.status,
         });
+        diagnostics.pictureLagMs = shownSince && completedAtMs - shownSince;
       }
       props.onStageRender?.(receipt);
     },

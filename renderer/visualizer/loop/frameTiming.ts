@@ -27,6 +27,7 @@ export function recordFrameCompletion(
   const previousMs = diagnostics.lastCompletedFrameAtMs;
   if (!Number.isFinite(completedAtMs) || (previousMs !== null && completedAtMs <= previousMs)) return;
   diagnostics.lastCompletedFrameAtMs = completedAtMs;
+  diagnostics.completedFrameCount += 1;
 
   // Frames may overlap: the GPU turns to this one only when the one before is done.
   const gpuFreeAtMs = startedAtMs === null ? null : Math.max(startedAtMs, previousMs ?? startedAtMs);

@@ -4,6 +4,7 @@ import {
   type RenderQualityProfile,
 } from '#engine';
 import type { AudioSession } from '../../audio/session/audioSession';
+import { whenFrameShown } from '../../host/createVisualizerRenderer';
 import { createRaymarchAuditFixtureAdapter } from '../diagnostics/auditFixture';
 import { type AuditNotifier, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
 import { createRenderProbeRecorder } from '../diagnostics/renderProbeRecorder';
@@ -13,6 +14,7 @@ import type { FeatureSource } from '../runtime/featureSource';
 import type { PresentationPreparation } from '../runtime/presentationPreparation';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
+import { transferCanvasToCompositor } from './canvasTransfer';
 import { createControlsChangeQueue } from './controlsChangeQueue';
 import { createFailureLog } from './failureLog';
 import { createFeatureViewResolver } from './featureView';
@@ -65,7 +67,13 @@ export function createLoopContext(options: RenderLoopOptions) {
     controlsQueue: createControlsChangeQueue(),
     lastLiveControlVersion: props.liveControlSignalRef?.current.version ?? 0,
 
-    producer: createFrameProducer(),
+    producer: createFrameProducer({
+      async transferFrame(canvas, deliver) {
+        // Without a GPU the canvas receives a frame only after the device has finished it.
+        await whenFrameShown(context.props.gl);
+        return transferCanvasToCompositor(canvas, deliver);
+      },
+    }),
     featureViews: createFeatureViewResolver(),
     probeRecorder: createRenderProbeRecorder(),
     sessionClock: createSessionFrameClock(audioSession),

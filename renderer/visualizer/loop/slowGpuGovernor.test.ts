@@ -11,17 +11,25 @@ function run({
   costMs,
   governor = createSlowGpuGovernor(),
   backlogSeconds = 0,
+  fullPixels = 1280 * 800,
 }: {
   software?: boolean;
   frames?: number;
   costMs: (rung: SlowGpuRung, frame: number) => number;
   governor?: ReturnType<typeof createSlowGpuGovernor>;
   backlogSeconds?: number;
+  fullPixels?: number;
 }) {
   const diagnostics = createRuntimeDiagnostics();
   const rungs: (SlowGpuRung | null)[] = [];
   for (let frame = 0; frame < frames; frame++) {
-    governor.update({ diagnostics, isSoftwareRenderer: software, backlogSeconds, stepBudget: 70 });
+    governor.update({
+      diagnostics,
+      isSoftwareRenderer: software,
+      backlogSeconds,
+      stepBudget: 70,
+      fullPixels,
+    });
     rungs.push(governor.rung);
     const cost = costMs(governor.rung ?? FULL, frame);
     diagnostics.lastFrameCostMs = cost;
@@ -46,7 +54,7 @@ describe('a software adapter', () => {
     expect(settled.size).toBe(1);
     const [rung] = settled as Set<SlowGpuRung>;
     if (speed === 'fast') expect(rung).toEqual(FULL);
-    else if (speed === 'hopeless') expect(rung).toEqual({ smaa: false, sizeScale: 0.25, stepLimit: 32 });
+    else if (speed === 'hopeless') expect(rung).toEqual({ smaa: false, sizeScale: 0.375, stepLimit: 32 });
     else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
   });
 
@@ -58,6 +66,11 @@ describe('a software adapter', () => {
       if (sizeScale !== 1) expect(smaa).toBe(false);
       if (stepLimit !== null) expect(sizeScale).toBeLessThanOrEqual(0.5);
     }
+  });
+
+  test('a larger window is drawn at a smaller share, never below what can be made out', () => {
+    const lowest = (fullPixels: number) => run({ fullPixels, costMs: () => 900 }).governor.rung?.sizeScale;
+    expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.25, 0.375, 0.5]);
   });
 
   test('single late frames change nothing', () => {

@@ -1,4 +1,4 @@
-import { clamp, MIN_PRESENTATION_RAYMARCH_STEPS } from '#engine';
+import { MIN_PRESENTATION_RAYMARCH_STEPS } from '#engine';
 import { createQualityLadderState, type QualityLadderState } from '../diagnostics/adaptiveRaymarchState';
 import type { RuntimeDiagnostics, SlowGpuDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { advanceLadder, feedLadderTiming, type LadderTuning, resetLadder } from './qualityLadder';
@@ -27,8 +27,11 @@ const RUNGS: readonly SlowGpuRung[] = [
   { smaa: true, sizeScale: 1, stepLimit: null },
 ];
 
-/** Processor milliseconds of a frame at 1280 × 800 on the software adapter, by what they are spent on. */
-const FRAME_COST = { bakeAndShow: 125, pixels: 218, smaa: 260, step: 5.5 };
+/** Processor milliseconds of a frame of a million pixels on the software adapter, by what they are spent on. */
+const FRAME_COST = { bakeAndShow: 170, pixels: 160, step: 10, smaa: 110 };
+
+/** Shapes can't be told apart in a picture smaller than this, and it would hardly be cheaper: the sound has its price too. */
+const FEWEST_PIXELS = 140_000;
 
 const TARGET_FPS = 24;
 const TARGET_FRAME_TIME_MS = 1000 / TARGET_FPS;
@@ -56,8 +59,10 @@ export interface SlowGpuFrame {
   /** How much sound was waiting to be baked when the frame began. */
   readonly backlogSeconds: number;
   readonly stepBudget: number;
-  /** Nothing sounds; such frames are cheap and say nothing about the next sound. */
-  readonly isIdle?: boolean;
+  /** Size of the canvas when nothing is given up. */
+  readonly fullPixels: number;
+  /** False for a frame that says nothing about what the next ones will cost. */
+  readonly counts?: boolean;
 }
 
 /**
@@ -79,18 +84,29 @@ export interface SlowGpuGovernor {
 const stepsOf = (rung: SlowGpuRung, stepBudget: number) =>
   Math.max(MIN_PRESENTATION_RAYMARCH_STEPS, Math.min(stepBudget, rung.stepLimit ?? stepBudget));
 
-function costOf(rung: SlowGpuRung, stepBudget: number): number {
-  const perPixel =
-    FRAME_COST.pixels + FRAME_COST.step * stepsOf(rung, stepBudget) + (rung.smaa ? FRAME_COST.smaa : 0);
-  return FRAME_COST.bakeAndShow + rung.sizeScale ** 2 * perPixel;
+/** The rungs that make sense for a canvas and a step budget, with what they cost in proportion. */
+function buildLadder(stepBudget: number, fullPixels: number) {
+  const costOf = (rung: SlowGpuRung) => {
+    const perPixel =
+      FRAME_COST.pixels + FRAME_COST.step * stepsOf(rung, stepBudget) + (rung.smaa ? FRAME_COST.smaa : 0);
+    return FRAME_COST.bakeAndShow + (fullPixels / 1e6) * rung.sizeScale ** 2 * perPixel;
+  };
+  const visible = RUNGS.filter(
+    ({ sizeScale }) => sizeScale >= 0.5 || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
+  );
+  const rungs = visible.filter((rung, index) => index === 0 || costOf(rung) > costOf(visible[index - 1]));
+  return { stepBudget, fullPixels, rungs, costs: rungs.map(costOf) };
 }
 
-/** The rungs that differ under a step budget, with their costs. */
-function buildLadder(stepBudget: number) {
-  const rungs = RUNGS.filter(
-    (rung, index) => index === 0 || costOf(rung, stepBudget) > costOf(RUNGS[index - 1], stepBudget),
+/** Where a ladder goes on that was rebuilt for another canvas or budget: as near as possible to where it was. */
+function findRung(rungs: readonly SlowGpuRung[], previous: SlowGpuRung | undefined): number {
+  const sameSize = rungs.findIndex(
+    ({ sizeScale, stepLimit, smaa }) =>
+      sizeScale >= (previous?.sizeScale ?? 0) &&
+      (stepLimit ?? 1000) >= (previous?.stepLimit ?? 1000) &&
+      (smaa || !previous?.smaa),
   );
-  return { stepBudget, rungs, costs: rungs.map((rung) => costOf(rung, stepBudget)) };
+  return sameSize === -1 ? rungs.length - 1 : sameSize;
 }
 
 /** A software adapter starts at half the size, so that its first seconds are fluent, and climbs from there. */
@@ -98,7 +114,7 @@ const SOFTWARE_START_SCALE = 0.5;
 
 export function createSlowGpuGovernor(): SlowGpuGovernor {
   const state: QualityLadderState = createQualityLadderState();
-  let ladder = buildLadder(0);
+  let ladder = buildLadder(0, 0);
   let reason: SlowGpuDiagnostics['reason'] = null;
   let backlogFrames = 0;
   let easyFrames = 0;
@@ -128,11 +144,12 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
       return reason === null ? null : TARGET_FPS;
     },
     update(frame) {
-      const { diagnostics, isSoftwareRenderer, stepBudget, isIdle = false } = frame;
-      feedLadderTiming(state, diagnostics);
-      if (ladder.stepBudget !== stepBudget) {
-        ladder = buildLadder(stepBudget);
-        state.currentRung = clamp(state.currentRung, 0, ladder.rungs.length - 1);
+      const { diagnostics, isSoftwareRenderer, stepBudget, fullPixels, counts = true } = frame;
+      if (counts) feedLadderTiming(state, diagnostics);
+      if (ladder.stepBudget !== stepBudget || ladder.fullPixels !== fullPixels) {
+        const previous = ladder.rungs[state.currentRung];
+        ladder = buildLadder(stepBudget, fullPixels);
+        resetLadder(state, findRung(ladder.rungs, previous));
       }
       const top = ladder.rungs.length - 1;
       if (isSoftwareRenderer) {
@@ -151,7 +168,7 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
         }
       }
       const { uiInteraction } = diagnostics;
-      if (isIdle) return stepsOf(ladder.rungs[state.currentRung], stepBudget);
+      if (!counts) return stepsOf(ladder.rungs[state.currentRung], stepBudget);
       advanceLadder(state, {
         costs: ladder.costs,
         tuning: TUNING,

@@ -1,4 +1,5 @@
 import {
+  type AudioFeatureObservationPacket,
   type AudioFeatureTopologyPacket,
   type CompleteAudioFeatureModel,
   createRendererFeatureFrame,
@@ -10,6 +11,12 @@ import { createObservationHistory, ObservationHistoryOverflowError } from '../fi
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 
 const HISTORY_CAPACITY = 64;
+
+/** When each observation reached the page, for measuring how far the picture is behind. */
+const arrivals = new WeakMap<AudioFeatureObservationPacket, number>();
+
+export const readObservationArrivalMs = (observation: AudioFeatureObservationPacket): number | null =>
+  arrivals.get(observation) ?? null;
 
 type Revisions = Pick<PacketRevisions, (typeof REVISION_KEYS)[number]>;
 
@@ -63,6 +70,7 @@ export function enqueueRaymarchObservation(
   const frame = createRendererFeatureFrame(model)!;
   if (!state.presentationReady) return false;
   const { topology, observation } = frame;
+  if (!arrivals.has(observation)) arrivals.set(observation, performance.now());
   const order = state.observationTopology ? compareRevisions(topology, state.observationTopology) : 0;
   if (order < 0) return false;
   if (order > 0) {

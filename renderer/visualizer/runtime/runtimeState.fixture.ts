@@ -1,6 +1,7 @@
-import { Group } from 'three/webgpu';
+import { BoxGeometry, Group } from 'three/webgpu';
 import type { RendererFeatureFrame } from '#engine';
 import type { ObserverBakeParameters } from '../field/observerBakeRecords';
+import { createIdleLogoHologram } from '../volume/idleLogoHologram';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
@@ -23,7 +24,7 @@ export function createRuntimeStateFixture() {
     visualRoot: new Group(),
     cymaticRoot: new Group(),
     volumeMesh: createRaymarchVolumeMesh({ radius: 3, uniforms }),
-    idleOverlay: new Group(),
+    idleOverlay: createIdleLogoHologram({ tesselGeometry: new BoxGeometry(), uniforms }),
     uniforms,
     fieldSource: {
       ensureBasis: () => true,

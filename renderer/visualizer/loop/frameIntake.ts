@@ -1,0 +1,227 @@
+import type { CompleteAudioFeatureModel } from '#engine';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
+import type { Frame, FrameInput } from './frame';
+import type { ClockReading } from './frameClocks';
+import { beginFrameDiagnostics } from './frameDiagnostics';
+import { type LoopContext, replaceControls } from './loopContext';
+import { createPerformanceHudState, publishPerformanceHudSnapshot } from './performanceFeeds';
+import {
+  canShowIdleLogo,
+  isCameraRenderDue,
+  isPacing,
+  shouldAdvanceFrame,
+  shouldRenderPacedFrame,
+} from './renderDecision';
+import { timeStage } from './stageTiming';
+
+/** A software adapter spends all of the processor on what it draws, so a resting logo is drawn less often. */
+const SOFTWARE_IDLE_FPS = 24;
+
+/** Takes in what has changed since the last frame; null when nothing needs drawing. */
+export function beginFrame(
+  context: LoopContext,
+  input: FrameInput,
+  instrument: RaymarchInstrument,
+  diagnostics: RuntimeDiagnostics,
+  isPreparing: boolean,
+): Frame | null {
+  const { props, requestFrame } = context;
+  const { runtimeState } = instrument;
+  const startedAtMs = performance.now();
+  const hasDrainedControls = !isPreparing && takeQueuedControls(context);
+  const pipeline = props.ensurePipeline();
+  if (!isPreparing) takeLiveControls(context);
+  takeCameraSignal(context);
+
+  const isExternalConsumer = props.audioFeatureAuthorityRole === 'external-consumer';
+  const candidate = isExternalConsumer ? props.externalFrameRef?.current : null;
+  const externalFrame = candidate?.featureFrame ? candidate : null;
+  const isExternalFrameLost = isExternalConsumer && !externalFrame && context.externalClock.hasAppliedFrame;
+  const clock = isExternalConsumer
+    ? context.externalClock.read({ externalFrameState: externalFrame })
+    : context.sessionClock.read({ elapsedSeconds: input.elapsedSeconds });
+
+  const pacingFps = resolvePacingFps(context, instrument, isExternalConsumer);
+  if (!isPacing(pacingFps)) context.accumulatedPacedDelta = 0;
+  else if (Number.isFinite(clock.deltaTime) && clock.deltaTime > 0) {
+    context.accumulatedPacedDelta += clock.deltaTime;
+  }
+
+  const { suppressPlaybackTelemetryActive } = beginFrameDiagnostics({
+    surfaceSize: input.surfaceSize,
+    canvasPixelRatio: input.canvasPixelRatio,
+    controls: context.appliedControls,
+    status: clock.status,
+    time: clock.time,
+    gl: props.gl,
+    renderLoopRefs: context,
+  });
+  feedPerformanceHud(context, diagnostics);
+
+  const applied = timeStage(diagnostics, 'applyCachedControlSnapshotsMs', () =>
+    instrument.applyControls({
+      renderer: props.gl,
+      controls: context.appliedControls,
+      output: {
+        ensurePipeline: props.ensurePipeline,
+        postNodesRef: props.postNodesRef,
+        renderProfileRef: context.renderProfileRef,
+      },
+      surfaceOutputMode: props.outputMode ?? null,
+      smaaAffordable: context.governor.rung?.smaa ?? true,
+    }),
+  );
+
+  const model = isExternalConsumer ? (externalFrame?.featureFrame ?? null) : readLatestModel(context);
+  const showsIdleLogo = mayShowIdleLogo(context, instrument, model, clock.status);
+  const prepared =
+    isPreparing || (showsIdleLogo && isFirstFrame(context, instrument))
+      ? null
+      : instrument.prepare({
+          renderer: props.gl,
+          scene: props.scene,
+          camera: props.camera,
+          featureModel: model,
+          basis: model ? null : (context.featureSourceRef.current?.readBasis?.() ?? null),
+          outputTarget: props.postNodesRef.current?.scenePass.renderTarget,
+          outputMrt: props.postNodesRef.current?.scenePass.getMRT(),
+        });
+  if (isPreparationUnderWay(instrument) && !showsIdleLogo) {
+    requestFrame();
+    return null;
+  }
+  if (prepared?.pending) requestFrame();
+
+  const hasPrepareAdvanced = prepared?.pending === true || prepared?.activated === true;
+  const { presentationRequested } = context;
+  const cameraRenderDue = isCameraRenderDue(
+    context.pendingCameraSignal,
+    context.lastCameraRenderAtMs,
+    performance.now(),
+  );
+  const mustRender = hasPrepareAdvanced || cameraRenderDue || hasDrainedControls;
+  const isWanted = isExternalConsumer
+    ? externalFrame !== null || mustRender || isExternalFrameLost || presentationRequested
+    : mustRender || shouldRenderPacedFrame(context.pacing, pacingFps, performance.now());
+  const hasQueuedObservations =
+    !runtimeState.presentationFailure && (runtimeState.observationHistory?.read().queued ?? 0) > 0;
+  const mayAdvance = shouldAdvanceFrame({
+    isExternalConsumer,
+    hasExternalFrame: externalFrame !== null,
+    clockAdvances: clock.shouldAdvance,
+    controlsChanged: applied.controlsChanged,
+    force: mustRender || isExternalFrameLost || hasQueuedObservations || presentationRequested,
+  });
+  if (!isWanted || !mayAdvance) return null;
+
+  if (context.pendingCameraSignal) {
+    context.pendingCameraSignal = null;
+    context.lastCameraRenderAtMs = performance.now();
+  }
+  const deltaTime = isPacing(pacingFps) ? context.accumulatedPacedDelta : clock.deltaTime;
+  context.accumulatedPacedDelta = 0;
+  return {
+    input,
+    instrument,
+    diagnostics,
+    clock,
+    startedAtMs,
+    preparation: runtimeState.preparation,
+    resourcesReady: prepared?.resourcesReady === true,
+    isAskedFor: presentationRequested || hasDrainedControls || cameraRenderDue,
+    externalFrame,
+    isExternalConsumer,
+    isExternalFrameLost,
+    deltaTime,
+    applied,
+    pipeline,
+    postNodes: props.postNodesRef.current,
+    suppressPlaybackTelemetryActive,
+  };
+}
+
+/** The first idle frame is shown before anything compiles. */
+function isFirstFrame(
+  { lastCompletedPresentation }: LoopContext,
+  { runtimeState }: RaymarchInstrument,
+): boolean {
+  return (
+    !runtimeState.preparation &&
+    !runtimeState.preparedPresentationKey &&
+    lastCompletedPresentation?.runtimeState !== runtimeState
+  );
+}
+
+function takeQueuedControls(context: LoopContext): boolean {
+  const change = context.controlsQueue.drain();
+  if (change) replaceControls(context, change.controls);
+  return change !== null;
+}
+
+function takeLiveControls(context: LoopContext): void {
+  const { liveControlSignalRef, controlsRef } = context.props;
+  const version = liveControlSignalRef?.current.version;
+  if (!Number.isInteger(version) || version! <= context.lastLiveControlVersion) return;
+  context.lastLiveControlVersion = version!;
+  replaceControls(context, controlsRef.current ?? context.appliedControls);
+}
+
+function takeCameraSignal(context: LoopContext): void {
+  const signal = context.props.localCameraRenderSignalRef?.current;
+  if (!signal || !Number.isInteger(signal.version) || signal.version <= context.lastCameraSignalVersion)
+    return;
+  context.lastCameraSignalVersion = signal.version;
+  context.pendingCameraSignal = { version: signal.version, phase: signal.phase ?? 'change' };
+}
+
+function resolvePacingFps(
+  { props, governor }: LoopContext,
+  { runtimeState }: RaymarchInstrument,
+  isExternalConsumer: boolean,
+): number | null {
+  if (isExternalConsumer) return null;
+  const isRestingInSoftware = governor.reason === 'software-adapter' && runtimeState.idleOverlay.visible;
+  return props.framePacingFps ?? (isRestingInSoftware ? SOFTWARE_IDLE_FPS : null);
+}
+
+function feedPerformanceHud(context: LoopContext, diagnostics: RuntimeDiagnostics): void {
+  const { uiInteraction: interaction, performanceHudState, appliedControls, props } = context;
+  Object.assign(diagnostics.uiInteraction, {
+    active: interaction.holdUntilMs > performance.now(),
+    holdUntilWallTimeMs: interaction.holdUntilMs,
+    lastSource: interaction.lastSource,
+    lastKind: interaction.lastKind,
+  });
+  if (appliedControls.performanceHudEnabled || appliedControls.auditEnabled) {
+    performanceHudState.wasPublishing = true;
+    publishPerformanceHudSnapshot({
+      runtimeDiagnostics: diagnostics,
+      onPerformanceHudSnapshotChange: props.onPerformanceHudSnapshotChange,
+      performanceHudState,
+    });
+  } else if (performanceHudState.wasPublishing) {
+    context.performanceHudState = createPerformanceHudState();
+    props.onPerformanceHudSnapshotChange?.(null);
+  }
+}
+
+export const isPreparationUnderWay = ({ runtimeState }: RaymarchInstrument) =>
+  runtimeState.preparation !== null && !runtimeState.preparation.settled;
+
+export const readLatestModel = ({ featureSourceRef }: LoopContext) =>
+  featureSourceRef.current?.readLatestFeatureModel() ?? null;
+
+export function mayShowIdleLogo(
+  context: LoopContext,
+  { runtimeState }: RaymarchInstrument,
+  model: CompleteAudioFeatureModel | null,
+  status: ClockReading['status'] = context.audioSession.getStatus(),
+): boolean {
+  return canShowIdleLogo({
+    props: context.props,
+    hasIdleOverlay: Boolean(runtimeState.idleOverlay),
+    hasFeatureModel: model !== null,
+    status,
+  });
+}

@@ -1,0 +1,50 @@
+import { RAYMARCH_DEFAULTS } from '#engine';
+import { isSoftwareRenderer } from '../../host/softwareAdapter';
+import { applyRaymarchStepBudget } from '../runtime/stepBudget';
+import type { Frame, FrameInput } from './frame';
+import type { LoopContext } from './loopContext';
+
+/** Lets a GPU that can't keep up draw less; null where nothing is governed, else the number of steps. */
+export function govern(context: LoopContext, { instrument, diagnostics, input }: Frame): number | null {
+  const { governor, props, appliedControls } = context;
+  const { runtimeState } = instrument;
+  const topology = runtimeState.observationTopology;
+  const waiting = runtimeState.observationHistory?.read().queued ?? 0;
+  const hopSize = topology ? topology.spectrum.hopSize / topology.sampleRate : 0;
+  const steps = governor.update({
+    diagnostics,
+    isSoftwareRenderer: isSoftwareRenderer(props.gl),
+    backlogSeconds: waiting * hopSize,
+    stepBudget: Math.round(appliedControls.raymarchSteps ?? RAYMARCH_DEFAULTS.raymarchSteps),
+    fullPixels: countPixels(input),
+    counts: topology !== null && !context.hasRested,
+  });
+  const { rung, reason, targetFps } = governor;
+  runtimeState.observationMerging.enabled = rung !== null;
+  const sizeScale = scaleCanvas(context, input, rung?.sizeScale ?? 1);
+  Object.assign(diagnostics.slowGpu, {
+    reason,
+    targetFps,
+    smaaGivenUp: rung !== null && !rung.smaa,
+    sizeScale,
+    stepLimit: rung?.stepLimit ?? null,
+  });
+  if (steps !== null) applyRaymarchStepBudget(runtimeState, appliedControls, steps);
+  return steps;
+}
+
+const countPixels = ({ surfaceSize, canvasPixelRatio = 1 }: FrameInput) =>
+  surfaceSize.width * surfaceSize.height * canvasPixelRatio ** 2;
+
+/** Draws at a share of the canvas's own size, which the page stretches again; answers the share. */
+function scaleCanvas(context: LoopContext, { canvasPixelRatio }: FrameInput, sizeScale: number): number {
+  const { gl, outputCompositorFrameTransfer } = context.props;
+  // A compositor gets its frames in the size that it has asked for.
+  const share = canvasPixelRatio === undefined || outputCompositorFrameTransfer ? 1 : sizeScale;
+  if (share !== 1 || context.canvasShare !== 1) {
+    const pixelRatio = (canvasPixelRatio ?? 1) * share;
+    if (gl.getPixelRatio() !== pixelRatio) gl.setPixelRatio(pixelRatio);
+  }
+  context.canvasShare = share;
+  return share;
+}

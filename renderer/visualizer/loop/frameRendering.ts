@@ -1,0 +1,286 @@
+import { isAdaptivePerformanceProfile, type RendererFeatureFrame } from '#engine';
+import { publishRenderSnapshots } from '../diagnostics/auditSnapshot';
+import { mergeRenderDiagnostics } from '../diagnostics/mergeRenderDiagnostics';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { markRuntimeReady } from '../diagnostics/testReadiness';
+import { readSmaaActive, readTemporalHistoryState } from '../post/outputTopology';
+import type { OutputMode, PostNodes } from '../post/postNodes';
+import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
+import { updateAdaptiveRaymarch } from './adaptiveRaymarch';
+import type { Frame } from './frame';
+import { copyResponseEnvelopes, recordFieldSourceCounters, recordModalFreshness } from './frameDiagnostics';
+import { presentFrame, produceEmptyFrame } from './framePresentation';
+import { govern } from './frameQuality';
+import type { LoopContext } from './loopContext';
+import { publishPerformanceSnapshot } from './performanceFeeds';
+import type { FrameState } from './renderLoopProps';
+import { timeStage } from './stageTiming';
+
+/** Shorter rests belong to the rhythm: a fast display shows some steps of the sound twice. */
+const REST_MS = 250;
+
+/** Draws a frame without any sound that may be shown. */
+export function renderFailClosed(context: LoopContext, frame: Frame): void {
+  const { props, appliedControls } = context;
+  const { instrument, diagnostics, clock, deltaTime, applied } = frame;
+  govern(context, frame);
+  timeStage(diagnostics, 'runtimeTickMs', () => {
+    instrument.failClosed({ status: clock.status, time: clock.time, deltaTime, controls: appliedControls });
+    recordRuntime(diagnostics, instrument);
+  });
+  reportFrameState(context, frame, { featureFrame: { fieldState: 'idle' }, sceneSnapshot: null });
+  if (!props.suppressRender) {
+    draw(context, frame, {
+      outputMode: applied.output.outputMode,
+      smaaEnabled: applied.output.smaaEnabled,
+      temporalHistoryEnabled: false,
+    });
+  }
+  if (frame.isExternalConsumer) {
+    context.externalClock.reset();
+    context.presentationRequested = false;
+  }
+  publishPerformanceSnapshot(diagnostics, { force: frame.isExternalFrameLost });
+}
+
+/** Brings the picture up to the newest sound and draws it. */
+export function renderFeatureFrame(
+  context: LoopContext,
+  frame: Frame,
+  effectiveFrame: RendererFeatureFrame,
+): void {
+  const { props, appliedControls, renderProfileRef, probeRecorder } = context;
+  const { instrument, diagnostics, clock, deltaTime, applied, externalFrame, postNodes } = frame;
+  const { runtimeState } = instrument;
+  recordModalFreshness(diagnostics, effectiveFrame);
+  const steps =
+    govern(context, frame) ??
+    updateAdaptiveRaymarch({
+      controls: appliedControls,
+      runtime: instrument.runtime,
+      runtimeState,
+      renderProfile: renderProfileRef.current,
+      effectiveFrame,
+      runtimeDiagnostics: diagnostics,
+      counts: !context.hasRested,
+    });
+  describeRendering(context, frame, effectiveFrame, steps);
+
+  if (externalFrame) {
+    context.externalClock.commit({
+      frameIdentity: clock.frameIdentity ?? clock.frameSequence,
+      time: clock.time,
+    });
+  }
+  context.presentationRequested = false;
+
+  const { materialOutputVisible: wasVisible, preparationPending: wasPending } = diagnostics.render;
+  const hadPausedObservations =
+    effectiveFrame.observation.sourcePhase === 'paused' &&
+    (runtimeState.observationHistory?.read().queued ?? 0) > 0;
+  const { resumedFromVisualIdle } = timeStage(diagnostics, 'runtimeTickMs', () => {
+    const outcome = instrument.tick({
+      renderer: props.gl,
+      featureFrame: effectiveFrame,
+      time: clock.time,
+      deltaTime,
+      postNodes,
+    });
+    if (props.suppressRender) produceEmptyFrame(context);
+    recordRuntime(diagnostics, instrument);
+    if (probeRecorder.isActive()) {
+      probeRecorder.record({
+        runtimeDiagnostics: diagnostics,
+        featureFrame: effectiveFrame,
+        runtimeState,
+        nowMs: performance.now(),
+      });
+    }
+    return outcome;
+  });
+  copyResponseEnvelopes(diagnostics, runtimeState);
+  const { overtakenObservationCount, mergedStepCount } = runtimeState.observationMerging;
+  Object.assign(diagnostics.slowGpu, { overtakenObservationCount, mergedStepCount });
+
+  const sceneSnapshot = timeStage(diagnostics, 'applySceneControlsMs', () =>
+    instrument.move({
+      controls: appliedControls,
+      deltaTime,
+      featureFrame: effectiveFrame,
+      sceneSnapshot: externalFrame?.sceneSnapshot ?? null,
+    }),
+  );
+  publishRenderSnapshots(
+    {
+      ...applied,
+      devtoolsEnabled: DEV_BUILD,
+      controls: appliedControls,
+      runtime: instrument.runtime,
+      runtimeState,
+      status: clock.status,
+      suppressPlaybackTelemetryActive: frame.suppressPlaybackTelemetryActive,
+      runtimeDiagnostics: diagnostics,
+      sceneSnapshot,
+      audio: context.audioSession,
+    },
+    { markRuntimeReady, onAuditSnapshotChange: context.notifyAudit },
+  );
+  reportFrameState(context, frame, { featureFrame: effectiveFrame, sceneSnapshot });
+
+  const bypassHistory = instrument.shouldBypassTemporalHistory({
+    featureFrame: effectiveFrame,
+    sceneSnapshot,
+    traaRequested: renderProfileRef.current?.traaEnabled === true,
+  });
+  if (!props.suppressRender) {
+    const contentChanged = bypassHistory || resumedFromVisualIdle;
+    draw(context, frame, {
+      outputMode: applied.output.outputMode,
+      smaaEnabled: applied.output.smaaEnabled,
+      temporalHistoryEnabled: !contentChanged,
+      contentChanged,
+      resumedFromVisualIdle,
+    });
+  }
+  const { materialOutputVisible, preparationPending } = diagnostics.render;
+  const isPauseShown = hadPausedObservations && (runtimeState.observationHistory?.read().queued ?? 0) === 0;
+  publishPerformanceSnapshot(diagnostics, {
+    force: materialOutputVisible !== wasVisible || preparationPending !== wasPending || isPauseShown,
+  });
+}
+
+function recordRuntime(diagnostics: RuntimeDiagnostics, { runtimeState }: RaymarchInstrument): void {
+  recordFieldSourceCounters(diagnostics, runtimeState);
+  mergeRenderDiagnostics(diagnostics, runtimeState.debugSnapshot, runtimeState);
+}
+
+/** Notes how the frame is about to be drawn. */
+function describeRendering(
+  { appliedControls, renderProfileRef, governor }: LoopContext,
+  { instrument, diagnostics, postNodes }: Frame,
+  { topology }: RendererFeatureFrame,
+  steps: number,
+): void {
+  const profile = renderProfileRef.current;
+  const { runtimeState, runtime } = instrument;
+  const ladder = diagnostics.adaptiveRaymarch;
+  const bloomEnabled = Boolean(appliedControls.bloomEnabled) && (profile?.bloomAllowed ?? true);
+  const effectiveRaymarchSteps = runtimeState.effectiveRaymarchSteps ?? steps;
+  const profileFps = isAdaptivePerformanceProfile(profile?.qualityPreset) ? profile?.targetFps : null;
+  const targetFps = governor.targetFps ?? profileFps ?? (ladder.targetFps || 60);
+  Object.assign(diagnostics.render, {
+    visualizationMethod: runtime.method,
+    qualityPreset: profile?.qualityPreset ?? null,
+    traaEnabled: profile?.traaEnabled ?? false,
+    bloomAllowed: profile?.bloomAllowed ?? false,
+    bloomEnabled,
+    requestedRaymarchSteps:
+      runtimeState.requestedRaymarchSteps ?? Math.round(appliedControls.raymarchSteps ?? 0),
+    effectiveRaymarchSteps,
+    raymarchStepBudget: effectiveRaymarchSteps,
+    adaptiveRaymarchActive: ladder.adaptiveRaymarchActive && governor.rung === null,
+    adaptiveStepDownCount: ladder.stepDownCount,
+    adaptiveStepUpCount: ladder.stepUpCount,
+    targetFps,
+    targetFrameTimeMs: 1000 / targetFps,
+    familyCount: topology.familyCount,
+    shellCount: topology.shellCount,
+  });
+  Object.assign(diagnostics.postProcess, {
+    traaNodeActive: Boolean(postNodes?.traaNode),
+    bloomPassPresent: Boolean(postNodes?.bloomPass),
+    bloomComposeEnabled: Boolean(postNodes?.bloomPass) && bloomEnabled,
+    temporalHistoryBlend: postNodes?.temporalHistoryBlendUniform.value ?? null,
+  });
+  describeTopology(diagnostics, postNodes);
+}
+
+function describeTopology({ postProcess }: RuntimeDiagnostics, postNodes: PostNodes | null): void {
+  postProcess.smaaGraphEnabled = readSmaaActive(postNodes);
+  postProcess.temporalHistoryGraphEnabled = readTemporalHistoryState(postNodes);
+}
+
+function reportFrameState(
+  { props, appliedControls, renderProfileRef }: LoopContext,
+  { instrument, clock, deltaTime }: Frame,
+  shown: Pick<FrameState, 'featureFrame' | 'sceneSnapshot'>,
+): void {
+  props.onFrameState?.({
+    controls: appliedControls,
+    controlsVersion: instrument.controlsVersion,
+    visualizationMethod: instrument.runtime.method,
+    qualityPreset: renderProfileRef.current?.qualityPreset ?? null,
+    resolvedRenderProfile: renderProfileRef.current,
+    status: clock.status,
+    time: clock.time,
+    deltaTime,
+    clockMode: clock.clockMode,
+    frameSequence: clock.frameSequence,
+    backgroundColor: appliedControls.backgroundColor,
+    ...shown,
+  });
+}
+
+/** Draws the picture as it now stands, unless it would look exactly as it already does. */
+function draw(
+  context: LoopContext,
+  frame: Frame,
+  output: {
+    readonly outputMode: OutputMode;
+    readonly smaaEnabled: boolean;
+    readonly temporalHistoryEnabled: boolean;
+    readonly contentChanged?: boolean;
+    readonly resumedFromVisualIdle?: boolean;
+  },
+): void {
+  const { props, pictureSignature } = context;
+  const { instrument, diagnostics, pipeline, postNodes, input, applied } = frame;
+  const isUnchanged = pictureSignature.isUnchanged({
+    runtimeState: instrument.runtimeState,
+    camera: input.camera,
+    postNodes,
+    canvas: props.gl.domElement,
+    changed:
+      !input.freeRunning ||
+      frame.isAskedFor ||
+      applied.controlsChanged ||
+      output.contentChanged === true ||
+      !hasSamePresentation(context, frame),
+  });
+  if (isUnchanged) {
+    diagnostics.unchangedFrameCount += 1;
+    context.hasRested = true;
+    return;
+  }
+  if (context.hasRested) forgetRest(diagnostics, frame.startedAtMs);
+  context.hasRested = false;
+  timeStage(diagnostics, 'pipelineRenderMs', () => {
+    const { gl: renderer } = props;
+    if (!pipeline) {
+      presentFrame(context, frame, () =>
+        instrument.renderScene({ renderer, scene: props.scene, camera: input.camera }),
+      );
+      return;
+    }
+    instrument.configureOutput({ ...output, pipeline, postNodes });
+    describeTopology(diagnostics, postNodes);
+    presentFrame(context, frame, () => instrument.renderPipeline({ renderer, pipeline, postNodes }));
+  });
+}
+
+/** Whether what was shown last was drawn with the same resources. */
+function hasSamePresentation({ lastCompletedPresentation: last }: LoopContext, frame: Frame): boolean {
+  return (
+    last?.runtimeState === frame.instrument.runtimeState &&
+    last.preparation === frame.preparation &&
+    last.resourcesReady === frame.resourcesReady
+  );
+}
+
+/** The time in which nothing was drawn because nothing had changed is no frame time. */
+function forgetRest(diagnostics: RuntimeDiagnostics, startedAtMs: number): void {
+  const { lastCompletedFrameAtMs } = diagnostics;
+  if (lastCompletedFrameAtMs === null || startedAtMs - lastCompletedFrameAtMs < REST_MS) return;
+  diagnostics.lastCompletedFrameAtMs = null;
+  diagnostics.lastFrameStartedAtMs = null;
+}
