@@ -16,7 +16,7 @@ import {
 import { timeStage } from './stageTiming';
 
 /** A software adapter spends all of the processor on what it draws, so a resting logo is drawn less often. */
-const SOFTWARE_IDLE_FPS = 24;
+const SOFTWARE_IDLE_FPS = 15;
 
 /** Takes in what has changed since the last frame; null when nothing needs drawing. */
 export function beginFrame(

@@ -118,6 +118,7 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
         });
         diagnostics.pictureLagMs = shownSince && completedAtMs - shownSince;
       }
+      context.onFrameFinished();
       props.onStageRender?.(receipt);
     },
     onError(error) {

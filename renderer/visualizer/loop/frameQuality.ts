@@ -1,8 +1,18 @@
+import type { WebGPURenderer } from 'three/webgpu';
 import { RAYMARCH_DEFAULTS } from '#engine';
 import { isSoftwareRenderer } from '../../host/softwareAdapter';
 import { applyRaymarchStepBudget } from '../runtime/stepBudget';
 import type { Frame, FrameInput } from './frame';
 import type { LoopContext } from './loopContext';
+
+const softwareRenderers = new WeakMap<WebGPURenderer, boolean>();
+
+/** Asked once for each renderer: on WebGL2 the answer has to come from the GPU process. */
+export function drawsInSoftware(renderer: WebGPURenderer): boolean {
+  const known = softwareRenderers.get(renderer) ?? isSoftwareRenderer(renderer);
+  softwareRenderers.set(renderer, known);
+  return known;
+}
 
 /** Lets a GPU that can't keep up draw less; null where nothing is governed, else the number of steps. */
 export function govern(context: LoopContext, { instrument, diagnostics, input }: Frame): number | null {
@@ -13,7 +23,7 @@ export function govern(context: LoopContext, { instrument, diagnostics, input }:
   const hopSize = topology ? topology.spectrum.hopSize / topology.sampleRate : 0;
   const steps = governor.update({
     diagnostics,
-    isSoftwareRenderer: isSoftwareRenderer(props.gl),
+    isSoftwareRenderer: drawsInSoftware(props.gl),
     backlogSeconds: waiting * hopSize,
     stepBudget: Math.round(appliedControls.raymarchSteps ?? RAYMARCH_DEFAULTS.raymarchSteps),
     fullPixels: countPixels(input),

@@ -4,6 +4,7 @@ import { sampleDisplayCadence } from './displayCadence';
 import type { FeatureSourceStatus } from './featureView';
 import type { FrameInput } from './frame';
 import { beginFrame, isPreparationUnderWay, mayShowIdleLogo, readLatestModel } from './frameIntake';
+import { drawsInSoftware } from './frameQuality';
 import { renderFailClosed, renderFeatureFrame } from './frameRendering';
 import { syncLiveInputRuntimeStatus } from './liveInputStatusSync';
 import type { LoopContext } from './loopContext';
@@ -12,12 +13,39 @@ import { timeStage } from './stageTiming';
 
 /** One turn of the loop: finds out whether anything needs drawing, and if so draws it. */
 export function runFrame(context: LoopContext, input: FrameInput): void {
+  sampleDisplayCadence(context.runtimeDiagnosticsRef.current, {
+    tickAtMs: performance.now(),
+    freeRunning: input.freeRunning && context.producer.measuresGpuCompletion(),
+  });
+  stepFrame(context, input);
+}
+
+/**
+ * On a slow GPU the display calls long before the GPU is done, and waiting for its next call would waste up to a
+ * third of the time. So the frame that was missed starts as soon as there is room for it at the rate aimed at.
+ */
+export function startMissedFrame(context: LoopContext): void {
+  const { governor, missedCallback: missed, runtimeDiagnosticsRef, logFailure } = context;
+  if (!missed?.input.freeRunning || governor.targetFps === null) return;
+  const dueAtMs = (runtimeDiagnosticsRef.current.lastFrameStartedAtMs ?? 0) + 1000 / governor.targetFps;
+  setTimeout(
+    () => {
+      // The display's own call may have come first.
+      if (context.missedCallback !== missed) return;
+      const elapsedSeconds = missed.input.elapsedSeconds + (performance.now() - missed.atMs) / 1000;
+      try {
+        stepFrame(context, { ...missed.input, elapsedSeconds });
+      } catch (error) {
+        logFailure(error);
+      }
+    },
+    Math.max(0, dueAtMs - performance.now()),
+  );
+}
+
+function stepFrame(context: LoopContext, input: FrameInput): void {
   const { producer, requestFrame } = context;
   const diagnostics = context.runtimeDiagnosticsRef.current;
-  sampleDisplayCadence(diagnostics, {
-    tickAtMs: performance.now(),
-    freeRunning: input.freeRunning && producer.measuresGpuCompletion(),
-  });
   const instrument = context.instrumentRef.current;
   if (!instrument) return;
   if (!isSceneGraphAttached(instrument.points, input.scene)) {
@@ -31,9 +59,11 @@ export function runFrame(context: LoopContext, input: FrameInput): void {
   }
   if (context.auditFixture.renderFixtureFrame()) return;
   if (!bindGpu(context, diagnostics)) {
+    context.missedCallback = { input, atMs: performance.now() };
     requestFrame();
     return;
   }
+  context.missedCallback = null;
   const frame = beginFrame(context, input, instrument, diagnostics, isPreparing);
   if (!frame) return;
 
@@ -71,6 +101,10 @@ function bindGpu({ producer, props: { gl } }: LoopContext, diagnostics: RuntimeD
   if (backend?.isWebGPUBackend && typeof queue?.onSubmittedWorkDone !== 'function') {
     throw new Error('Native GPU completion is unavailable');
   }
-  if (producer.bindRenderer(gl, resolveGpuCompletionSource(backend))) diagnostics.lastFrameStartedAtMs = null;
+  const completion = resolveGpuCompletionSource(backend);
+  // Without a GPU even WebGL2's frames would pile up, each a little later than the one before.
+  const boundsSubmissions = completion.boundsSubmissions !== false || drawsInSoftware(gl);
+  if (producer.bindRenderer(gl, { ...completion, boundsSubmissions }))
+    diagnostics.lastFrameStartedAtMs = null;
   return producer.canProduce();
 }

@@ -18,6 +18,7 @@ import { transferCanvasToCompositor } from './canvasTransfer';
 import { createControlsChangeQueue } from './controlsChangeQueue';
 import { createFailureLog } from './failureLog';
 import { createFeatureViewResolver } from './featureView';
+import type { FrameInput } from './frame';
 import { createExternalFrameClock, createSessionFrameClock } from './frameClocks';
 import { createFrameProducer } from './frameProducer';
 import { createPerformanceHudState } from './performanceFeeds';
@@ -85,6 +86,9 @@ export function createLoopContext(options: RenderLoopOptions) {
     accumulatedPacedDelta: 0,
     presentationRequested: false,
     presentationSkipped: false,
+    /** The display's last call, when the GPU was still busy with the frame before. */
+    missedCallback: null as { readonly input: FrameInput; readonly atMs: number } | null,
+    onFrameFinished: () => {},
     /** Unchanged frames were left out since the last drawn one. */
     hasRested: false,
     /** Share of the canvas's own size at which frames are drawn. */

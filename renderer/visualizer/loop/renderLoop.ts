@@ -13,7 +13,7 @@ import { resetTestReadiness } from '../diagnostics/testReadiness';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import { applyLiveInputControls } from '../runtime/liveInputControls';
 import type { FrameInput } from './frame';
-import { runFrame } from './frameStep';
+import { runFrame, startMissedFrame } from './frameStep';
 import { createLoopContext, type LoopContext, type RenderLoopOptions } from './loopContext';
 import { createPerformanceHudState } from './performanceFeeds';
 import type { RenderLoopProps } from './renderLoopProps';
@@ -50,6 +50,7 @@ export interface RenderLoop {
 export function createRenderLoop(options: RenderLoopOptions): RenderLoop {
   const context = createLoopContext(options);
   const { requestFrame, audioSession } = context;
+  context.onFrameFinished = () => startMissedFrame(context);
 
   function requestPresentation() {
     context.presentationRequested = true;
