@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   CAVITY_ACOUSTIC_DEFAULTS,
   type FeatureWorkerMessage,
@@ -224,6 +224,21 @@ test('only a newer epoch builds a new topology, and none after samples have a wa
   page.receive({ type: 'connect-pcm', ...epoch, timelineRevision: 4, port });
   page.receive(init({ timelineRevision: 5 }));
   expect(failures()).toEqual(['Connected PCM epoch cannot be reinitialized']);
+});
+
+test('a worker rehearses while it waits, and nobody hears of it', () => {
+  vi.useFakeTimers();
+  try {
+    const { page, port, state, observations } = createWorker();
+    vi.advanceTimersToNextTimer();
+    vi.advanceTimersToNextTimer();
+    expect(vi.getTimerCount()).toBe(1);
+    expect([page.sent.length, state.acceptedBlocks]).toEqual([1, 0]);
+    port.receive(loan(0));
+    expect([vi.getTimerCount(), observations()[0]?.frameId]).toEqual([0, 1]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test.each<[string, object]>([

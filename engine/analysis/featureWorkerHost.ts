@@ -7,6 +7,7 @@ import type {
   FeatureWorkerInitMessage,
   FeatureWorkerMessage,
 } from './featureWorkerMessages';
+import { rehearseFeatureWorker } from './featureWorkerRehearsal';
 import type { FeatureWorkerState } from './featureWorkerState';
 import {
   belongsToEpoch,
@@ -47,6 +48,7 @@ export function installFeatureWorkerHost(host: FeatureWorkerEndpoint): FeatureWo
   let port: MessagePort | null = null;
   let recycleMode: 'transfer' | 'credit' = 'transfer';
   let captureLease: AudioCaptureLease | null = null;
+  let stopRehearsal = () => {};
 
   function failure(error: unknown): void {
     state.acoustic?.invalidate('processing-failed');
@@ -88,6 +90,7 @@ export function installFeatureWorkerHost(host: FeatureWorkerEndpoint): FeatureWo
 
   function consume(message: unknown): void {
     const startedAtMs = performance.now();
+    stopRehearsal();
     let admission: PcmAdmissionResult = { accepted: false, reason: 'processing-failed' };
     let observation: AudioFeatureObservationPacket | null = null;
     try {
@@ -138,7 +141,11 @@ export function installFeatureWorkerHost(host: FeatureWorkerEndpoint): FeatureWo
       if (message?.type === 'init') {
         if (port) throw new Error('Connected PCM epoch cannot be reinitialized');
         const packet = initializeFeatureWorker(state, message);
-        if (packet) host.postMessage({ type: 'topology-packet', packet }, []);
+        if (packet) {
+          host.postMessage({ type: 'topology-packet', packet }, []);
+          stopRehearsal();
+          stopRehearsal = rehearseFeatureWorker(message);
+        }
       } else if (message?.type === 'connect-pcm') connect(message);
       else throw new Error('Worker input requires the ordered PCM port');
     } catch (error) {
