@@ -1,4 +1,5 @@
 import type { AppWindow, Dialogs, PlatformName } from '#shell';
+import { focusPrimaryWindow } from './focusPrimaryWindow';
 import type { ShowEnding } from './showEndGuard';
 
 const END_SHOW = 1;
@@ -16,7 +17,10 @@ export function createShowEndConfirmation({
   return async (kind) => {
     // Only on macOS does the application outlive its main window.
     const quits = kind === 'quit' || platform !== 'darwin';
-    const answer = await dialogs.showMessageBox(getMainWindow(), {
+    const window = getMainWindow();
+    // The question stands on the window, which may be minimised or behind another program.
+    focusPrimaryWindow(window);
+    const answer = await dialogs.showMessageBox(window, {
       type: 'warning',
       message: quits ? 'End the show and quit Tessel?' : 'End the show and close the window?',
       detail: 'Tessel is on air. This stops the live input and every output.',

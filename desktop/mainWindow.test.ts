@@ -16,6 +16,9 @@ function fakeWindow() {
     page: Object.assign(new EventEmitter(), { send: vi.fn() }),
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => destroyed,
+    isMinimized: () => false,
+    isVisible: () => true,
+    focus: vi.fn(),
     isFullScreen: () => fullscreen,
     setFullScreen(value: boolean) {
       fullscreen = value;
@@ -110,6 +113,7 @@ describe('the main window', () => {
       expect(window.isDestroyed()).toBe(closes);
     }
     expect(questions).toHaveLength(2);
+    expect(window.focus).toHaveBeenCalledTimes(2);
     expect(questions[0]).toEqual({
       type: 'warning',
       message: 'End the show and quit Tessel?',

@@ -1,9 +1,5 @@
-import type { Application, AppWindow } from '#shell';
-
-type FocusableWindow = Pick<
-  AppWindow,
-  'focus' | 'isDestroyed' | 'isMinimized' | 'isVisible' | 'restore' | 'show'
->;
+import type { Application } from '#shell';
+import { type FocusableWindow, focusPrimaryWindow } from './focusPrimaryWindow';
 
 /** Whether this process is the one that runs the application; the others only bring its window to the front. */
 export interface SingleInstanceRuntime {
@@ -39,13 +35,4 @@ export function createSingleInstanceRuntime({
   };
   app.on('second-instance', handleSecondInstance);
   return { primary: true, dispose: () => app.off('second-instance', handleSecondInstance) };
-}
-
-/** Brings a live window to the front, wherever it is. Says whether there was one. */
-export function focusPrimaryWindow(window: FocusableWindow | null): boolean {
-  if (!window || window.isDestroyed()) return false;
-  if (window.isMinimized()) window.restore();
-  if (!window.isVisible()) window.show();
-  window.focus();
-  return true;
 }
