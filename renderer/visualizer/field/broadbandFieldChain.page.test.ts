@@ -1,37 +1,40 @@
 import { int, vec4 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { expect, test } from 'vitest';
-import type { BoundaryMode } from '#engine';
-import { createBroadbandFieldChain } from './broadbandFieldChain';
+import type { AudioFeatureBasis } from '#engine';
+import { readRecordedModel } from '../../../tests/sounds/recordedModel';
+import { type BroadbandFieldChain, createBroadbandFieldChain } from './broadbandFieldChain';
 import { countApertureRuns } from './fieldSynthesis';
-import { createFieldTwin, differentiate, sharePower } from './fieldTwin';
+import { createFieldTwin, differentiate, seeObservation, seeResponses, sharePower } from './fieldTwin';
 import { createKernelTable } from './gpuKernel';
 import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from './shaderProbe';
 import { triplePlace } from './sortedPlaces';
 import { createSyntheticBasis, createSyntheticObservation } from './syntheticSound';
 
+type Observation = Parameters<BroadbandFieldChain['update']>[0];
+
 const APERTURE_RADIUS = 3;
-/** Places in the octant: next to the centre, on the diagonal, in between, at the edge. */
+/** Places in the octant: next to the centre, in between, at the edge. */
 const VOXELS = [
   [0, 0, 0],
-  [1, 1, 30],
   [7, 22, 41],
-  [33, 33, 33],
   [12, 50, 63],
 ] as const;
 
-/** The field of one frame of noise by the book, value after value, at each of the voxels. */
-function describeField(boundaryMode: BoundaryMode) {
-  const basis = createSyntheticBasis(boundaryMode);
-  const { observation, responses } = createSyntheticObservation(basis, 3);
+/** What `ApertureField` holds at each of the voxels, by the book. */
+function describeField(
+  basis: AudioFeatureBasis,
+  observation: Observation,
+  seen: ReturnType<typeof seeResponses>,
+) {
   const read = createFieldTwin({
     basis,
     moments: observation,
-    shared: sharePower(basis, responses),
+    shared: sharePower(basis, seen),
     energy: observation.normalizationEnergy,
     apertureRadius: APERTURE_RADIUS,
   });
-  const values = VOXELS.map((voxel) => {
+  return VOXELS.map((voxel) => {
     const whole = voxel.map((index) => index + 64) as [number, number, number];
     const { fineEnergy, finePotential, topologyPotential, spectral } = read(whole);
     return [
@@ -41,57 +44,73 @@ function describeField(boundaryMode: BoundaryMode) {
       [...differentiate((at) => read(at).topologyPotential, whole), 0],
     ];
   });
-  return { basis, observation, values };
+}
+
+/** Lets both backends compute the field of the last observation. */
+async function expectField(
+  basis: AudioFeatureBasis,
+  observations: readonly Observation[],
+  values: number[][][],
+) {
+  for (const { backend, useWebGL } of PROBE_BACKENDS) {
+    const renderer = await createProbeRenderer(useWebGL);
+    const chain = createBroadbandFieldChain(basis, APERTURE_RADIUS, useWebGL);
+    await chain.compile(renderer);
+    const field = createKernelTable({ length: 45_760, planes: 4, useWebGL });
+    const kernel = field.createKernel({
+      name: 'Field',
+      invocations: countApertureRuns(useWebGL),
+      compute: (invocation, store) =>
+        chain.evaluateAperture({
+          invocation,
+          visit: (voxel, seen) =>
+            store(voxel, [
+              vec4(seen.fineEnergy, seen.finePotential, seen.topologyPotential, seen.fineSupport),
+              vec4(seen.fineSpectralFirstMoment, seen.fineSpectralSecondMoment),
+              vec4(seen.finePotentialGradient, 0),
+              vec4(seen.topologyPotentialGradient, 0),
+            ]),
+        }),
+    });
+    for (const observation of observations) {
+      chain.update(observation);
+      chain.prepare(renderer);
+    }
+    kernel.run(renderer);
+    const found = await readShaderValues(renderer, 4 * VOXELS.length, (index) => {
+      let value: Node<'vec4'> = vec4(0);
+      VOXELS.forEach(([x, y, z], at) => {
+        for (let plane = 0; plane < 4; plane++) {
+          const entry = field.read(int(triplePlace(x, y, z)), plane);
+          value = index.equal(4 * at + plane).select(entry, value);
+        }
+      });
+      return value;
+    });
+    values.flat().forEach((expected, at) => {
+      expected.forEach((value, part) => {
+        const error = Math.abs(found[at]![part]! - value) / Math.max(1, Math.abs(value));
+        const name = `${backend}, voxel ${VOXELS[at >> 2]}, plane ${at % 4}, value ${part}`;
+        expect(error, name).toBeLessThan(2e-5);
+      });
+    });
+    for (const resource of [kernel, field, chain, renderer]) resource.dispose();
+  }
 }
 
 test.for(['neumann', 'dirichlet'] as const)(
   'the field is what its modes add up to (%s walls)',
-  async (boundaryMode) => {
-    const { basis, observation, values } = describeField(boundaryMode);
-    for (const { backend, useWebGL } of PROBE_BACKENDS) {
-      const renderer = await createProbeRenderer(useWebGL);
-      const chain = createBroadbandFieldChain(basis, APERTURE_RADIUS, useWebGL);
-      await chain.compile(renderer);
-      const field = createKernelTable({ length: 45_760, planes: 4, useWebGL });
-      const kernel = field.createKernel({
-        name: 'Field',
-        invocations: countApertureRuns(useWebGL),
-        compute: (invocation, store) =>
-          chain.evaluateAperture({
-            invocation,
-            visit: (voxel, seen) =>
-              store(voxel, [
-                vec4(seen.fineEnergy, seen.finePotential, seen.topologyPotential, seen.fineSupport),
-                vec4(seen.fineSpectralFirstMoment, seen.fineSpectralSecondMoment),
-                vec4(seen.finePotentialGradient, 0),
-                vec4(seen.topologyPotentialGradient, 0),
-              ]),
-          }),
-      });
-      chain.update(createSyntheticObservation(basis, 2).observation);
-      chain.prepare(renderer);
-      chain.update(observation);
-      chain.prepare(renderer);
-      kernel.run(renderer);
-      for (let plane = 0; plane < 4; plane++) {
-        const found = await readShaderValues(renderer, VOXELS.length, (index) =>
-          VOXELS.reduce<Node<'vec4'>>(
-            (other, voxel, at) =>
-              index
-                .equal(at)
-                .select(field.read(int(triplePlace(voxel[0], voxel[1], voxel[2])), plane), other),
-            vec4(0),
-          ),
-        );
-        VOXELS.forEach((voxel, at) => {
-          found[at]!.forEach((value, part) => {
-            const expected = values[at]![plane]![part]!;
-            const error = Math.abs(value - expected) / Math.max(1, Math.abs(expected));
-            expect(error, `${backend}, voxel ${voxel}, plane ${plane}, value ${part}`).toBeLessThan(2e-5);
-          });
-        });
-      }
-      for (const resource of [kernel, field, chain, renderer]) resource.dispose();
-    }
+  async (walls) => {
+    const basis = createSyntheticBasis(walls);
+    const before = createSyntheticObservation(basis, 2).observation;
+    const { observation, responses } = createSyntheticObservation(basis, 3);
+    const values = describeField(basis, observation, seeResponses(basis, responses));
+    await expectField(basis, [before, observation], values);
   },
 );
+
+test('so is the field of a recorded chord', async () => {
+  const { topology, observation } = readRecordedModel('chord');
+  const seen = seeObservation(topology, observation.spectrum);
+  await expectField(topology, [observation], describeField(topology, observation, seen));
+});

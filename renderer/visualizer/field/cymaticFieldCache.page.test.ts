@@ -1,7 +1,7 @@
 import { cos, Fn, float, If, sin, uniform, vec2, vec3, vec4 } from 'three/tsl';
-import type { Node } from 'three/webgpu';
+import type { Node, WebGPURenderer } from 'three/webgpu';
 import { expect, test } from 'vitest';
-import { createCymaticFieldCache } from './cymaticFieldCache';
+import { type CymaticFieldCache, createCymaticFieldCache } from './cymaticFieldCache';
 import { FIELD_CACHE_HALF_EXTENT, FIELD_CACHE_VOXEL_SIZE, OCTANT_VOXELS } from './fieldCacheGrid';
 import { type ApertureField, type ApertureRequest, countApertureRuns } from './fieldSynthesis';
 import { createUploadTable } from './gpuTable';
@@ -108,41 +108,43 @@ const bakeAt = (observationTimeSeconds: number) => ({
   modalFieldSpectralSeedDirection: SEED,
 });
 
+/** What the ray march sees at the voxels: (distance, normal) and (support × colour, authority). */
+async function readObserver(renderer: WebGPURenderer, cache: CymaticFieldCache, useWebGL: boolean) {
+  cache.updatePresentationCache(renderer);
+  const sampler = createCymaticObserverSampler(cache);
+  const points = createUploadTable({ length: VOXELS.length, useWebGL });
+  VOXELS.forEach((voxel, at) => {
+    points.data.set(placeOf(voxel), 4 * at);
+  });
+  const sample = (index: Node<'int'>) =>
+    sampler
+      .createCymaticObserverRaySampler({
+        rayOriginLocal: points.read(index).xyz,
+        unitRayDirLocal: vec3(1, 0, 0),
+        reciprocalRadius: float(1),
+      })
+      .sampleCymaticObserverGeometry(float(0));
+  const geometry = await readShaderValues(renderer, VOXELS.length, (index) =>
+    Fn(() => {
+      const { signedDistanceWorld, surfaceNormalWorld } = sample(index);
+      return vec4(signedDistanceWorld, surfaceNormalWorld);
+    })(),
+  );
+  const look = await readShaderValues(renderer, VOXELS.length, (index) =>
+    Fn(() => {
+      const state = sampler.sampleCymaticObserverOpticalState(sample(index).footprint);
+      return vec4(state.supportedChromaticity, state.localFineDetailAuthority);
+    })(),
+  );
+  return VOXELS.map((_, at) => [...geometry[at]!, ...look[at]!]);
+}
+
 test.for(PROBE_BACKENDS)('the observer follows the field step by step ($backend)', async ({ useWebGL }) => {
   const renderer = await createProbeRenderer(useWebGL);
   const { time, evaluateAperture } = createDescribedField(useWebGL);
   const cache = createCymaticFieldCache({ radius: float(RADIUS), evaluateAperture, useWebGL });
   await cache.compile(renderer);
 
-  async function readObserver() {
-    cache.updatePresentationCache(renderer);
-    const sampler = createCymaticObserverSampler(cache);
-    const points = createUploadTable({ length: VOXELS.length, useWebGL });
-    VOXELS.forEach((voxel, at) => {
-      points.data.set(placeOf(voxel), 4 * at);
-    });
-    const sample = (index: Node<'int'>) =>
-      sampler
-        .createCymaticObserverRaySampler({
-          rayOriginLocal: points.read(index).xyz,
-          unitRayDirLocal: vec3(1, 0, 0),
-          reciprocalRadius: float(1),
-        })
-        .sampleCymaticObserverGeometry(float(0));
-    const geometry = await readShaderValues(renderer, VOXELS.length, (index) =>
-      Fn(() => {
-        const { signedDistanceWorld, surfaceNormalWorld } = sample(index);
-        return vec4(signedDistanceWorld, surfaceNormalWorld);
-      })(),
-    );
-    const look = await readShaderValues(renderer, VOXELS.length, (index) =>
-      Fn(() => {
-        const state = sampler.sampleCymaticObserverOpticalState(sample(index).footprint);
-        return vec4(state.supportedChromaticity, state.localFineDetailAuthority);
-      })(),
-    );
-    return VOXELS.map((_, at) => [...geometry[at]!, ...look[at]!]);
-  }
   function expectObserver(values: number[][], twin: (voxel: Vec3) => ObserverStateValues) {
     VOXELS.forEach((voxel, at) => {
       const state = twin(voxel);
@@ -164,7 +166,7 @@ test.for(PROBE_BACKENDS)('the observer follows the field step by step ($backend)
     stepCount: 0,
     stepIndex: 30,
   });
-  expectObserver(await readObserver(), seeded);
+  expectObserver(await readObserver(renderer, cache, useWebGL), seeded);
 
   // Two steps at once see the field half way, then whole.
   time.value = 0.2;
@@ -186,7 +188,61 @@ test.for(PROBE_BACKENDS)('the observer follows the field step by step ($backend)
       voxel.map((index) => Math.max(index, 127 - index)).sort((a, b) => a - b) as unknown as Vec3;
     return (voxel: Vec3) => ({ ...step(voxel), authority: step(sort(voxel)).authority });
   };
-  expectObserver(await readObserver(), evolve(evolve(seeded, 0), 0.5));
+  expectObserver(await readObserver(renderer, cache, useWebGL), evolve(evolve(seeded, 0), 0.5));
+  cache.dispose();
+  renderer.dispose();
+});
+
+test('the observer keeps its own time', async () => {
+  const renderer = await createProbeRenderer(false);
+  const { time, evaluateAperture } = createDescribedField(false);
+  const cache = createCymaticFieldCache({ radius: float(RADIUS), evaluateAperture });
+  const bake = (step: number, change = {}) => cache.bake(renderer, { ...bakeAt(step / 60), ...change });
+  const look = () => readObserver(renderer, cache, false);
+
+  expect(cache.updatePresentationCache(renderer)).toBe(false);
+  expect(() => bake(0, { observationResetToken: ' ' })).toThrow(
+    'observationResetToken must be a nonempty string',
+  );
+  expect(() => bake(0, { modalFieldSpectralSeedDirection: [0, 0] })).toThrow(
+    'modalFieldSpectralSeedDirection must contain a nonzero finite direction',
+  );
+  expect(cache.getObserverState()).toMatchObject({ hasHistory: false, stepIndex: null });
+  expect(bake(30, { observationCheckpointKey: 'start' })).toMatchObject({
+    reset: true,
+    checkpointSaved: true,
+  });
+  expect([cache.updatePresentationCache(renderer), cache.updatePresentationCache(renderer)]).toEqual([
+    true,
+    false,
+  ]);
+  const start = await look();
+  expect(bake(30)).toEqual({ baked: false, reset: false, advanced: false, stepCount: 0, stepIndex: 30 });
+  // While the source pauses, time passes without steps.
+  expect(bake(80, { observationAdvancing: false })).toMatchObject({ baked: false, stepIndex: 80 });
+  expect(bake(83)).toMatchObject({ baked: true, advanced: true, stepCount: 3 });
+  expect(bake(144)).toMatchObject({ reset: true, stepCount: 0 });
+  expect(bake(143)).toMatchObject({ reset: true });
+
+  // A start seen before is taken up again instead of being made from the field.
+  time.value = 0.7;
+  expect(bake(30, { observationCheckpointKey: 'start' })).toMatchObject({
+    reset: true,
+    checkpointRestored: true,
+  });
+  expect(await look()).toEqual(start);
+
+  // Steps taken at once end where single steps do, if the field has come to rest.
+  const follow = async (mergeSteps: boolean) => {
+    time.value = 0;
+    bake(0, { observationResetToken: `merged: ${mergeSteps}` });
+    time.value = 0.1;
+    bake(1);
+    bake(7, { mergeSteps });
+    return look();
+  };
+  const [single, merged] = [await follow(false), await follow(true)];
+  for (const [at, value] of merged.flat().entries()) expect(value).toBeCloseTo(single.flat()[at]!, 3);
   cache.dispose();
   renderer.dispose();
 });

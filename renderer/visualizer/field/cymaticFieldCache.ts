@@ -134,9 +134,19 @@ export function createCymaticFieldCache({
     });
   }
 
-  function evolve(renderer: WebGPURenderer, steps: number, mergeSteps: boolean) {
-    const passes = mergeSteps ? 1 : steps;
-    uniforms.mergedSteps.value = steps / passes;
+  function evolve(renderer: WebGPURenderer, steps: number, parameters: ObserverBakeParameters) {
+    const passes = parameters.mergeSteps ? 1 : steps;
+    const merged = steps / passes;
+    const { fixedStepSeconds, radianceExposureSeconds } = CYMATIC_OBSERVER_REFERENCE;
+    // Exposures forget exponentially, so several steps blend like one that lasts as long.
+    const blend = (exposure: number) => exposureBlendWeight(merged * fixedStepSeconds, exposure);
+    uniforms.geometryBlend.value = blend(parameters.geometryExposureSeconds);
+    uniforms.radianceBlend.value = blend(radianceExposureSeconds);
+    uniforms.phaseBlend.value = exposureBlendWeight(
+      fixedStepSeconds,
+      OBSERVER_DIRECTION_GATES.spectralExposureSeconds,
+    );
+    uniforms.mergedSteps.value = merged;
     for (let pass = 0; pass < passes; pass++) {
       const { previousFieldMix, currentFieldMix } = fieldMixForStep(pass, passes);
       uniforms.previousFieldMix.value = previousFieldMix;
@@ -176,14 +186,6 @@ export function createCymaticFieldCache({
       chooseType(renderer);
       const length = Math.hypot(seed[0]!, seed[1]!);
       uniforms.seedDirection.value.set(seed[0]! / length, seed[1]! / length);
-      const step = CYMATIC_OBSERVER_REFERENCE.fixedStepSeconds;
-      uniforms.geometryBlend.value = exposureBlendWeight(step, parameters.geometryExposureSeconds);
-      uniforms.radianceBlend.value = exposureBlendWeight(
-        step,
-        CYMATIC_OBSERVER_REFERENCE.radianceExposureSeconds,
-      );
-      uniforms.phaseBlend.value = exposureBlendWeight(step, OBSERVER_DIRECTION_GATES.spectralExposureSeconds);
-
       const restart = reset || !hasHistory;
       const restored = restart && checkpoint?.key === checkpointKey && checkpoint?.stepIndex === stepIndex;
       const saved = restart && !restored && checkpointKey !== null;
@@ -193,7 +195,7 @@ export function createCymaticFieldCache({
       else if (restart) {
         seeding.draw(renderer, nextState);
         show(nextState);
-      } else evolve(renderer, stepCount, parameters.mergeSteps === true);
+      } else evolve(renderer, stepCount, parameters);
       if (saved) {
         const target = checkpoint?.target ?? createObserverTarget();
         for (const [plane, texture] of target.textures.entries()) texture.type = state.textures[plane]!.type;

@@ -1,13 +1,15 @@
+import { FIELD_CACHE_CELL_SPACING } from '#engine';
+
 // Where the field is known. The cavity is covered by 128 voxels along each axis, but every field and the whole
 // observer are even about the centre on each axis and unchanged when axes are swapped. One octant, and of that
 // only the sorted sixth, therefore says everything; the rest is read through mirrors.
 
+/** Half the edge of the covered cube, in cavity radii: the cavity and a margin of five voxels. */
+export { FIELD_CACHE_HALF_EXTENT } from '#engine';
 /** Voxels along each axis of the cavity. */
 export const FIELD_CACHE_RESOLUTION = 128;
-/** Half the edge of the covered cube, in cavity radii: the cavity and a margin of five voxels. */
-export const FIELD_CACHE_HALF_EXTENT = 1.01 / (1 - 10 / FIELD_CACHE_RESOLUTION);
 /** Distance between neighbouring voxels, in cavity radii. */
-export const FIELD_CACHE_VOXEL_SIZE = (2 * FIELD_CACHE_HALF_EXTENT) / FIELD_CACHE_RESOLUTION;
+export const FIELD_CACHE_VOXEL_SIZE = FIELD_CACHE_CELL_SPACING;
 
 /** Voxels of the octant along each axis. */
 export const OCTANT_VOXELS = FIELD_CACHE_RESOLUTION / 2;

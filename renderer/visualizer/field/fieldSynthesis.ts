@@ -31,32 +31,31 @@ export interface ApertureRequest {
   visit(voxel: Node<'int'>, field: ApertureField): void;
 }
 
-/** Voxels that one run computes on WebGPU, along the axes that it shares reads on. */
-const SHARE = { x: 4, columns: [2, 4], voxels: [2, 4] } as const;
-const share = (counts: readonly [number, number], useWebGL: boolean) =>
-  useWebGL ? ([1, 1] as const) : counts;
+/** Neighbours along an axis that one run computes on WebGPU, where they share most of what they read. */
+const VOXELS_TOGETHER = 4;
+const countTogether = (useWebGL: boolean) => (useWebGL ? 1 : VOXELS_TOGETHER);
 
-/** All columns x ≤ y of the octant in blocks; singly, in the order of their places. */
-function listColumnBlocks([width, height]: readonly [number, number]) {
-  const blocks: [number, number][] = [];
-  for (let y = 0; y < OCTANT_VOXELS; y += height) {
-    for (let x = 0; x < y + height; x += width) blocks.push([x, y]);
+/** Where runs over all columns x ≤ y of the octant begin; singly, in the order of their places. */
+function listColumns(together: number) {
+  const columns: [number, number][] = [];
+  for (let y = 0; y < OCTANT_VOXELS; y += together) {
+    for (let x = 0; x < y + together; x++) columns.push([x, y]);
   }
-  return blocks;
+  return columns;
 }
 
-/** All voxels x ≤ y ≤ z of the octant in blocks along x and z; singly, in the order of their places. */
-function listVoxelBlocks([width, depth]: readonly [number, number]) {
-  const blocks: [number, number, number][] = [];
-  for (let z = 0; z < OCTANT_VOXELS; z += depth) {
-    for (let y = 0; y < z + depth; y++) {
-      for (let x = 0; x <= y; x += width) blocks.push([x, y, z]);
+/** Where runs over all voxels x ≤ y ≤ z of the octant begin; singly, in the order of their places. */
+function listVoxels(together: number) {
+  const voxels: [number, number, number][] = [];
+  for (let z = 0; z < OCTANT_VOXELS; z += together) {
+    for (let y = 0; y < z + together; y++) {
+      for (let x = 0; x <= y; x++) voxels.push([x, y, z]);
     }
   }
-  return blocks;
+  return voxels;
 }
 
-export const countApertureRuns = (useWebGL: boolean) => listVoxelBlocks(share(SHARE.voxels, useWebGL)).length;
+export const countApertureRuns = (useWebGL: boolean) => listVoxels(countTogether(useWebGL)).length;
 
 function createListTable(entries: readonly (readonly number[])[], useWebGL: boolean) {
   const table = createUploadTable({ length: Math.max(1, entries.length), useWebGL });
@@ -84,6 +83,7 @@ export function createFieldSynthesis({
   const { width, offsets } = projection;
   const { pressureEnergyWeight, velocityEnergyWeight } = TRACER_ENERGY_WEIGHTS;
   const frequencyPairs = triangle(width);
+  const together = countTogether(useWebGL);
   const columnCount = triangle(OCTANT_VOXELS);
   const loop = (body: (frequency: Node<'int'>) => void) =>
     Loop({ start: int(0), end: int(width), type: 'int' }, ({ i }) => body(i as Node<'int'>));
@@ -154,17 +154,16 @@ export function createFieldSynthesis({
 
   /** Plane 0: (energy, fine potential, topology potential, support); 1: phase moments; 2: slopes along x, then y. */
   const rows = createKernelTable({ length: frequencyPairs * OCTANT_VOXELS, planes: 3, useWebGL });
-  const alongX = useWebGL ? 1 : SHARE.x;
   const synthesizingX = rows.createKernel({
     name: 'TesselSynthesisX',
-    invocations: (frequencyPairs * OCTANT_VOXELS) / alongX,
+    invocations: (frequencyPairs * OCTANT_VOXELS) / together,
     compute(invocation, store) {
-      const pair = invocation.div(OCTANT_VOXELS / alongX).toVar();
+      const pair = invocation.div(OCTANT_VOXELS / together).toVar();
       const first = invocation
-        .bitAnd(OCTANT_VOXELS / alongX - 1)
-        .mul(alongX)
+        .bitAnd(OCTANT_VOXELS / together - 1)
+        .mul(together)
         .toVar();
-      const sums = Array.from({ length: alongX }, createSums);
+      const sums = Array.from({ length: together }, createSums);
       loop((frequency) => {
         const place = int(coefficientPlaces.read(pair.mul(width).add(frequency)).x).toVar();
         const energies = coefficients.read(place, 0).toVar();
@@ -183,89 +182,70 @@ export function createFieldSynthesis({
   });
 
   const columns = createKernelTable({ length: width * columnCount, planes: 3, useWebGL });
-  const [columnsX, columnsY] = share(SHARE.columns, useWebGL);
-  const columnBlockList = listColumnBlocks([columnsX, columnsY]);
-  const columnBlocks = createListTable(columnBlockList, useWebGL);
+  const columnList = listColumns(together);
+  const columnRuns = createListTable(columnList, useWebGL);
   const synthesizingY = columns.createKernel({
     name: 'TesselSynthesisY',
-    invocations: width * columnBlockList.length,
+    invocations: width * columnList.length,
     compute(invocation, store) {
-      const depth = invocation.div(columnBlockList.length).toVar();
-      const block = columnBlocks.read(invocation.sub(depth.mul(columnBlockList.length))).toVar();
-      const [x, y] = [int(block.x).toVar(), int(block.y).toVar()];
-      const sums = Array.from({ length: columnsX }, () => Array.from({ length: columnsY }, createSums));
+      const depth = invocation.div(columnList.length).toVar();
+      const run = columnRuns.read(invocation.sub(depth.mul(columnList.length))).toVar();
+      const [x, first] = [int(run.x).toVar(), int(run.y).toVar()];
+      const sums = Array.from({ length: together }, createSums);
       loop((frequency) => {
         const row = pairPlaceNode(frequency, depth).mul(OCTANT_VOXELS).add(x).toVar();
-        const cosines = sums[0]!.map((_, offset) => readBasis(y.add(offset), frequency));
-        sums.forEach((column, offsetX) => {
-          const energies = rows.read(row.add(offsetX), 0).toVar();
-          const phases = rows.read(row.add(offsetX), 1).toVar();
-          const slopes = rows.read(row.add(offsetX), 2).toVar();
-          column.forEach((sum, offsetY) => {
-            const cosine = cosines[offsetY]!;
-            sum.energies.addAssign(energies.mul(cosine.xxyx));
-            sum.phases.addAssign(phases.mul(cosine.x));
-            sum.slopes.addAssign(vec4(slopes.xy, energies.yz).mul(cosine));
-          });
+        const energies = rows.read(row, 0).toVar();
+        const phases = rows.read(row, 1).toVar();
+        const slopes = rows.read(row, 2).toVar();
+        sums.forEach((sum, offset) => {
+          const cosine = readBasis(first.add(offset), frequency);
+          sum.energies.addAssign(energies.mul(cosine.xxyx));
+          sum.phases.addAssign(phases.mul(cosine.x));
+          sum.slopes.addAssign(vec4(slopes.xy, energies.yz).mul(cosine));
         });
       });
-      sums.forEach((column, offsetX) => {
-        column.forEach((sum, offsetY) => {
-          const [ownX, ownY] = [x.add(offsetX).toVar(), y.add(offsetY).toVar()];
-          If(ownX.lessThanEqual(ownY), () => {
-            store(depth.mul(columnCount).add(pairPlaceNode(ownX, ownY)), [
-              sum.energies,
-              sum.phases,
-              sum.slopes,
-            ]);
-          });
+      sums.forEach((sum, offset) => {
+        const y = first.add(offset).toVar();
+        If(x.lessThanEqual(y), () => {
+          store(depth.mul(columnCount).add(pairPlaceNode(x, y)), [sum.energies, sum.phases, sum.slopes]);
         });
       });
     },
   });
 
-  const [voxelsX, voxelsZ] = share(SHARE.voxels, useWebGL);
-  const voxelBlocks = createListTable(listVoxelBlocks([voxelsX, voxelsZ]), useWebGL);
+  const voxelRuns = createListTable(listVoxels(together), useWebGL);
 
   /** The last axis, built into a kernel that goes on with the field. */
   function evaluateAperture({ invocation, visit }: ApertureRequest) {
-    const block = voxelBlocks.read(invocation).toVar();
-    const [x, y, z] = [int(block.x).toVar(), int(block.y).toVar(), int(block.z).toVar()];
+    const run = voxelRuns.read(invocation).toVar();
+    const [x, y, first] = [int(run.x).toVar(), int(run.y).toVar(), int(run.z).toVar()];
     const column = pairPlaceNode(x, y).toVar();
-    const sums = Array.from({ length: voxelsX }, () =>
-      Array.from({ length: voxelsZ }, () => ({ ...createSums(), depthSlopes: vec2(0).toVar() })),
-    );
+    const sums = Array.from({ length: together }, () => ({ ...createSums(), depthSlopes: vec2(0).toVar() }));
     loop((frequency) => {
       const entry = frequency.mul(columnCount).add(column).toVar();
-      const cosines = sums[0]!.map((_, offset) => readBasis(z.add(offset), frequency));
-      sums.forEach((voxels, offsetX) => {
-        const energies = columns.read(entry.add(offsetX), 0).toVar();
-        const phases = columns.read(entry.add(offsetX), 1).toVar();
-        const slopes = columns.read(entry.add(offsetX), 2).toVar();
-        voxels.forEach((sum, offsetZ) => {
-          const cosine = cosines[offsetZ]!;
-          sum.energies.addAssign(energies.mul(cosine.xxyx));
-          sum.phases.addAssign(phases.mul(cosine.x));
-          sum.slopes.addAssign(slopes.mul(cosine.xyxy));
-          sum.depthSlopes.addAssign(energies.yz.mul(cosine.zw));
-        });
+      const energies = columns.read(entry, 0).toVar();
+      const phases = columns.read(entry, 1).toVar();
+      const slopes = columns.read(entry, 2).toVar();
+      sums.forEach((sum, offset) => {
+        const cosine = readBasis(first.add(offset), frequency);
+        sum.energies.addAssign(energies.mul(cosine.xxyx));
+        sum.phases.addAssign(phases.mul(cosine.x));
+        sum.slopes.addAssign(slopes.mul(cosine.xyxy));
+        sum.depthSlopes.addAssign(energies.yz.mul(cosine.zw));
       });
     });
-    sums.forEach((voxels, offsetX) => {
-      voxels.forEach(({ energies, phases, slopes, depthSlopes }, offsetZ) => {
-        const [ownX, ownZ] = [x.add(offsetX).toVar(), z.add(offsetZ).toVar()];
-        If(ownX.lessThanEqual(y).and(y.lessThanEqual(ownZ)), () => {
-          const voxel = triplePlaceNode(ownX, y, ownZ).toVar();
-          visit(voxel, {
-            fineEnergy: energies.x,
-            finePotential: energies.y,
-            finePotentialGradient: vec3(slopes.x, slopes.z, depthSlopes.x),
-            topologyPotential: energies.z,
-            topologyPotentialGradient: vec3(slopes.y, slopes.w, depthSlopes.y),
-            fineSupport: energies.w,
-            fineSpectralFirstMoment: phases.xy,
-            fineSpectralSecondMoment: phases.zw,
-          });
+    sums.forEach(({ energies, phases, slopes, depthSlopes }, offset) => {
+      const z = first.add(offset).toVar();
+      If(y.lessThanEqual(z), () => {
+        visit(triplePlaceNode(x, y, z).toVar(), {
+          fineEnergy: energies.x,
+          finePotential: energies.y,
+          finePotentialGradient: vec3(slopes.x, slopes.z, depthSlopes.x),
+          topologyPotential: energies.z,
+          topologyPotentialGradient: vec3(slopes.y, slopes.w, depthSlopes.y),
+          fineSupport: energies.w,
+          fineSpectralFirstMoment: phases.xy,
+          fineSpectralSecondMoment: phases.zw,
         });
       });
     });
@@ -279,9 +259,9 @@ export function createFieldSynthesis({
     coefficientPlaces,
     coefficients,
     rows,
-    columnBlocks,
+    columnRuns,
     columns,
-    voxelBlocks,
+    voxelRuns,
   ];
   return {
     evaluateAperture,

@@ -4,12 +4,14 @@ import {
   APERTURE_FINE_TAP_OFFSETS,
   APERTURE_TOPOLOGY_TAP_OFFSETS,
   type AudioFeatureBasis,
+  type AudioFeatureObservationSpectrum,
   CYMATIC_OBSERVER_REFERENCE,
   clamp,
   TRACER_ENERGY_WEIGHTS,
 } from '#engine';
 import { createApertureGaussianWeights } from './apertureBasis';
 import { FIELD_CACHE_HALF_EXTENT, FIELD_CACHE_RESOLUTION, FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
+import { foldBin, solveBinGains, WINDOW_REACH, WINDOW_TAPS, windowScale } from './responseGains';
 import { spectralPhaseHarmonics } from './spectralPhase';
 
 type Complex = readonly [number, number];
@@ -43,18 +45,17 @@ export function ringShell(basis: AudioFeatureBasis, shell: number, input: ArrayL
   return { pressures, velocities, end: [pressure, velocity] as Complex };
 }
 
-/** What every two shells share: power and the four phase moments of pressure, then of velocity. */
-export type SharedPower = (
-  a: number,
-  b: number,
-) => { readonly pressure: number[]; readonly velocity: number[] };
+/** One shell's windowed response on one channel, scaled so that squares add up to power: bins 1, 2, …. */
+interface SeenResponse {
+  readonly pressure: readonly Complex[];
+  readonly velocity: readonly Complex[];
+}
 
-/** Adds up the windowed responses, `[channel][shell]`, over all bins but the first. */
-export function sharePower(
-  basis: AudioFeatureBasis,
+/** Window and transform of responses that are known sample by sample, `[channel][shell]`. */
+export function seeResponses(
+  { channelCount, spectrum: { frameSize } }: AudioFeatureBasis,
   responses: readonly ReturnType<typeof ringShell>[][],
-): SharedPower {
-  const { frameSize } = basis.spectrum;
+): SeenResponse[][] {
   const window = Float64Array.from({ length: frameSize }, (_, n) => {
     const angle = (2 * Math.PI * n) / frameSize;
     return 0.42 - 0.5 * Math.cos(angle) + 0.08 * Math.cos(2 * angle);
@@ -62,22 +63,83 @@ export function sharePower(
   const windowEnergy = window.reduce((sum, weight) => sum + weight ** 2, 0);
   const see = (samples: Float64Array) => {
     const seen = samples.map((sample, n) => sample * window[n]!);
-    return Array.from({ length: frameSize / 2 }, (_, at) => transformBin(seen, at + 1));
+    return Array.from({ length: frameSize / 2 }, (_, at): Complex => {
+      const [re, im] = transformBin(seen, at + 1);
+      const scale = Math.sqrt((at + 1 === frameSize / 2 ? 1 : 2) / (channelCount * frameSize * windowEnergy));
+      return [re * scale, im * scale];
+    });
   };
-  const spectra = responses.map((shells) =>
+  return responses.map((shells) =>
     shells.map(({ pressures, velocities }) => ({ pressure: see(pressures), velocity: see(velocities) })),
   );
-  const add = (part: 'pressure' | 'velocity', a: number, b: number) => {
-    const sums = [0, 0, 0, 0, 0];
-    for (const shells of spectra) {
-      for (let bin = 1; bin <= frameSize / 2; bin++) {
-        const [first, second] = [shells[a]![part][bin - 1]!, shells[b]![part][bin - 1]!];
-        const scale = (bin === frameSize / 2 ? 1 : 2) / (basis.channelCount * frameSize * windowEnergy);
-        const power = scale * (first[0] * second[0] + first[1] * second[1]);
-        const harmonics = spectralPhaseHarmonics({ frequencyHz: (bin * basis.sampleRate) / frameSize });
-        [1, ...harmonics].forEach((weight, at) => {
-          sums[at]! += weight * power;
+}
+
+/** The same from an observation, which knows the input's spectrum and how far each shell came. */
+export function seeObservation(
+  { shellCount, channelCount, spectrum }: AudioFeatureBasis,
+  { inputSpectrum, boundaryDelta }: AudioFeatureObservationSpectrum,
+): SeenResponse[][] {
+  const { frameSize, transitions } = spectrum;
+  const frame = { shellCount, channelCount, frameSize, transitions };
+  const half = frameSize / 2;
+  const gains = new Float64Array(12);
+  return Array.from({ length: channelCount }, (_, channel) =>
+    Array.from({ length: shellCount }, (__, shell) => {
+      const from = 2 * (channel * shellCount + shell);
+      const [pressureDelta, velocityDelta] = boundaryDelta.subarray(from, from + 2) as unknown as Complex;
+      const bins = Array.from({ length: half + 1 }, (___, bin) => {
+        const angle = (2 * Math.PI * bin) / frameSize;
+        solveBinGains(transitions, shell, Math.cos(angle), bin % half ? Math.sin(angle) : 0, gains, 0);
+        const at = 2 * (channel * (half + 1) + bin);
+        const [re, im] = inputSpectrum.subarray(at, at + 2) as unknown as Complex;
+        return [0, 2].map((part): Complex => {
+          const [a, b, c, d, e, f] = [0, 1, 4, 5, 8, 9].map((offset) => gains[part + offset]!) as number[];
+          return [
+            a! * re - b! * im + c! * pressureDelta + e! * velocityDelta,
+            a! * im + b! * re + d! * pressureDelta + f! * velocityDelta,
+          ];
         });
+      });
+      const see = (part: number) =>
+        Array.from({ length: half }, (___, at): Complex => {
+          const sum: [number, number] = [0, 0];
+          WINDOW_TAPS.forEach((tap, offset) => {
+            const bin = at + 1 + offset - WINDOW_REACH;
+            const folded = foldBin(bin, frameSize);
+            const [re, im] = bins[folded]![part]!;
+            sum[0] += tap * re;
+            sum[1] += tap * (folded === bin ? im : -im);
+          });
+          const scale = windowScale(at + 1, frame);
+          return [sum[0] * scale, sum[1] * scale];
+        });
+      return { pressure: see(0), velocity: see(1) };
+    }),
+  );
+}
+
+/** What every two shells share: power and the four phase moments of pressure, then of velocity. */
+export type SharedPower = (
+  a: number,
+  b: number,
+) => {
+  readonly pressure: number[];
+  readonly velocity: number[];
+};
+
+export function sharePower(basis: AudioFeatureBasis, seen: readonly SeenResponse[][]): SharedPower {
+  const { frameSize } = basis.spectrum;
+  const weights = Array.from({ length: frameSize / 2 }, (_, at) => [
+    1,
+    ...spectralPhaseHarmonics({ frequencyHz: ((at + 1) * basis.sampleRate) / frameSize }),
+  ]);
+  const add = (part: keyof SeenResponse, a: number, b: number) => {
+    const sums = [0, 0, 0, 0, 0];
+    for (const shells of seen) {
+      const [first, second] = [shells[a]![part], shells[b]![part]];
+      for (let at = 0; at < first.length; at++) {
+        const power = first[at]![0] * second[at]![0] + first[at]![1] * second[at]![1];
+        for (let moment = 0; moment < 5; moment++) sums[moment]! += weights[at]![moment]! * power;
       }
     }
     return sums;
@@ -130,23 +192,6 @@ function shapeShells(
   return shapes;
 }
 
-/** Energies of pressure and velocity at a place, for any quantity that pairs of shells share. */
-function addPairs(
-  shapes: readonly number[][],
-  pressure: (a: number, b: number) => number,
-  velocity: typeof pressure,
-) {
-  let [pressureSum, velocitySum] = [0, 0];
-  shapes.forEach((first, a) => {
-    shapes.forEach((second, b) => {
-      pressureSum += pressure(a, b) * first[0]! * second[0]!;
-      velocitySum +=
-        velocity(a, b) * (first[1]! * second[1]! + first[2]! * second[2]! + first[3]! * second[3]!);
-    });
-  });
-  return [pressureSum, velocitySum] as const;
-}
-
 /** The field's values at any voxel: energy, fine and topology potential, support, and the four phase moments. */
 export function createFieldTwin({
   basis,
@@ -164,11 +209,27 @@ export function createFieldTwin({
   const { pressureEnergyWeight, velocityEnergyWeight } = TRACER_ENERGY_WEIGHTS;
   const { shellCount } = basis;
   const waves = listWaves(basis);
-  const pairs = Array.from({ length: shellCount ** 2 }, (_, at) =>
-    shared(Math.floor(at / shellCount), at % shellCount),
-  );
-  const pairAt = (a: number, b: number) => pairs[a * shellCount + b]!;
   const last = FIELD_CACHE_RESOLUTION - 1;
+
+  // Two matrices over shells for each value: what their pressures add to it, and what their velocities do.
+  const values: { pressure: number; velocity: number }[][] = [];
+  for (let a = 0; a < shellCount; a++) {
+    for (let b = 0; b <= a; b++) {
+      const { pressure, velocity } = shared(a, b);
+      const at = a * shellCount + b;
+      const own = [
+        { pressure: moments.pressureMoments[at]!, velocity: 0 },
+        { pressure: 0, velocity: moments.velocityMoments[at]! },
+      ];
+      pressure.forEach((value, part) => {
+        own.push({
+          pressure: value * pressureEnergyWeight,
+          velocity: velocity[part]! * velocityEnergyWeight,
+        });
+      });
+      values.push(own);
+    }
+  }
 
   const cache = new Map<string, number[]>();
   /** Unblurred: energy of pressure and velocity, then support and phase moments. */
@@ -178,23 +239,20 @@ export function createFieldTwin({
     if (known) return known;
     const place = voxel.map((index) => (index + 0.5) * FIELD_CACHE_VOXEL_SIZE - FIELD_CACHE_HALF_EXTENT);
     const shapes = shapeShells(basis, waves, place as unknown as Voxel);
-    const values = [
-      ...addPairs(
-        shapes,
-        (a, b) => moments.pressureMoments[a * shellCount + b]!,
-        (a, b) => moments.velocityMoments[a * shellCount + b]!,
-      ),
-    ];
-    for (let part = 0; part < 5; part++) {
-      const [pressure, velocity] = addPairs(
-        shapes,
-        (a, b) => pairAt(a, b).pressure[part]!,
-        (a, b) => pairAt(a, b).velocity[part]!,
-      );
-      values.push(pressure * pressureEnergyWeight + velocity * velocityEnergyWeight);
+    const sums = [0, 0, 0, 0, 0, 0, 0];
+    for (let a = 0, pair = 0; a < shellCount; a++) {
+      for (let b = 0; b <= a; b++, pair++) {
+        const [first, second, twice] = [shapes[a]!, shapes[b]!, a === b ? 1 : 2];
+        const pressure = twice * first[0]! * second[0]!;
+        const velocity = twice * (first[1]! * second[1]! + first[2]! * second[2]! + first[3]! * second[3]!);
+        for (let part = 0; part < sums.length; part++) {
+          const own = values[pair]![part]!;
+          sums[part]! += own.pressure * pressure + own.velocity * velocity;
+        }
+      }
     }
-    cache.set(key, values);
-    return values;
+    cache.set(key, sums);
+    return sums;
   }
 
   function blur(voxel: Voxel, offsets: readonly number[], fwhm: number): number[] {

@@ -17,7 +17,6 @@ import {
   texelOfEntry,
 } from './gpuTable';
 import { createExactMaterial, createOffscreenPass } from './offscreenPass';
-import { queueCompilation } from './passCompilation';
 
 /** Hands a finished entry, one vector for each plane, to the table. */
 export type StoreEntry = (index: Node<'int'>, planes: readonly Node<'vec4'>[]) => void;
@@ -57,6 +56,9 @@ export interface KernelTableOptions {
   readonly generations?: 1 | 2;
 }
 
+/** Fewer runs than this are dealt out in small groups, so that all processors get some. */
+const FEW_RUNS = 4096;
+
 export function createKernelTable(options: KernelTableOptions): KernelTable {
   return options.useWebGL ? createDrawnTable(options) : createComputedTable(options);
 }
@@ -89,7 +91,7 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
           });
         });
       })()
-        .compute(invocations)
+        .compute(invocations, [invocations < FEW_RUNS ? 16 : 64])
         .setName(name);
       return {
         run: (renderer) => {
@@ -98,7 +100,7 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
         setInvocations: (count) => {
           kernel.count = count;
         },
-        compile: (renderer) => queueCompilation(renderer, () => renderer.compileComputeAsync(kernel)),
+        compile: (renderer) => renderer.compileComputeAsync(kernel),
         dispose: () => kernel.dispose(),
       };
     },

@@ -63,30 +63,22 @@ export const locateSlice = (slice: number): [number, number] => [
   Math.floor(slice / TILES_IN_ROW) * OCTANT_NODES,
 ];
 
-/** The corners of the part of a slice that is kept, around it; the diagonal edge runs between texel centres. */
-function outlineSlice(slice: number): [number, number][] {
-  const rows = Math.min(slice + 2, OCTANT_NODES);
-  const diagonal: [number, number][] =
-    rows + 1.5 <= OCTANT_NODES
-      ? [[rows + 1.5, rows]]
-      : [
-          [OCTANT_NODES, OCTANT_NODES - 1.5],
-          [OCTANT_NODES, rows],
-        ];
-  return [[0, 0], [1.5, 0], ...diagonal, [0, rows]];
-}
-
-/** Covers exactly the nodes that are kept, in clip coordinates. */
+/**
+ * Covers the nodes that are kept, in clip coordinates: one triangle for each slice, its long side between texel
+ * centres. Where its tips reach into neighbouring tiles, they only compute again what is computed there.
+ */
 export function createObserverGeometry(useWebGL: boolean): BufferGeometry {
   const positions: number[] = [];
   for (let slice = 0; slice < OCTANT_NODES; slice++) {
     const [left, top] = locateSlice(slice);
-    const corners = outlineSlice(slice).map(([x, y]) => {
+    const rows = Math.min(slice + 2, OCTANT_NODES);
+    for (const [x, y] of [
+      [0, -1.5],
+      [rows + 1.5, rows],
+      [0, rows],
+    ] as const) {
       const up = (2 * (top + y)) / HEIGHT - 1;
-      return [(2 * (left + x)) / WIDTH - 1, useWebGL ? up : -up, 0];
-    });
-    for (let corner = 2; corner < corners.length; corner++) {
-      positions.push(...corners[0]!, ...corners[corner - 1]!, ...corners[corner]!);
+      positions.push((2 * (left + x)) / WIDTH - 1, useWebGL ? up : -up, 0);
     }
   }
   const geometry = new BufferGeometry();

@@ -1,4 +1,4 @@
-import { atan, clamp, cos, dot, float, length, max, sin, smoothstep, vec2 } from 'three/tsl';
+import { atan, clamp, cos, dot, float, length, max, mix, sin, smoothstep, step, vec2 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 
 /** When a spectral moment is clear enough to say where on the pitch circle a colour lies. */
@@ -21,23 +21,20 @@ export function normalizeObserverDirection(
   fallback: Node<'vec2'> = vec2(1, 0),
 ): Node<'vec2'> {
   const size = length(v).toVar();
-  return size
-    .greaterThanEqual(EPSILON)
-    .select(v.div(max(size, EPSILON)), fallback)
-    .toVar();
+  return mix(fallback, v.div(max(size, EPSILON)), step(EPSILON, size)).toVar();
 }
+
+/** -1 for what is negative, else 1. */
+const signOf = (value: Node<'float'>) => step(0, value).mul(2).sub(1);
 
 /** The second moment holds the doubled angle: this is the half of it that lies on the side of `prior`. */
 export function resolveSecondMomentAxis(moment: Node<'vec2'>, prior: Node<'vec2'>): Node<'vec2'> {
   const size = length(moment).toVar();
   const doubled = clamp(moment.x.div(max(size, EPSILON)), -1, 1).toVar();
   const cosine = doubled.add(1).div(2).max(0).sqrt();
-  const sine = float(1).sub(doubled).div(2).max(0).sqrt().toVar();
-  const axis = size
-    .greaterThanEqual(EPSILON)
-    .select(vec2(cosine, moment.y.lessThan(0).select(sine.negate(), sine)), vec2(1, 0))
-    .toVar();
-  return dot(axis, prior).lessThan(0).select(axis.negate(), axis).toVar();
+  const sine = float(1).sub(doubled).div(2).max(0).sqrt().mul(signOf(moment.y));
+  const axis = mix(vec2(1, 0), vec2(cosine, sine), step(EPSILON, size)).toVar();
+  return axis.mul(signOf(dot(axis, prior))).toVar();
 }
 
 /** Where the moments point, and how clearly; `prior` decides when they say nothing. */
@@ -57,13 +54,14 @@ export function resolveObserverDirection(
     .mul(GATES.secondMomentWeight)
     .toVar();
   const sum = directDirection.mul(firstGate).add(secondMomentAxis.mul(secondGate)).toVar();
-  const isClear = length(sum).greaterThanEqual(EPSILON);
   return {
     firstClarity,
     secondClarity,
     directDirection,
     secondMomentAxis,
-    gate: isClear.select(clamp(firstGate.add(secondGate), 0, 1), 0).toVar(),
+    gate: clamp(firstGate.add(secondGate), 0, 1)
+      .mul(step(EPSILON, length(sum)))
+      .toVar(),
     direction: normalizeObserverDirection(sum, prior),
   };
 }
@@ -102,12 +100,10 @@ export function rotateObserverDirection(
 ): Node<'vec2'> {
   const cross = from.x.mul(to.y).sub(from.y.mul(to.x)).toVar();
   const along = dot(from, to).toVar();
-  const isOpposite = along.lessThan(0).and(cross.abs().lessThanEqual(EPSILON));
-  const angle = isOpposite.select(Math.PI, atan(cross, along)).mul(fraction).toVar();
+  // Opposite directions have no nearer side: they turn to the left.
+  const isOpposite = step(cross.abs(), EPSILON).mul(float(1).sub(step(0, along)));
+  const angle = mix(atan(cross, along), Math.PI, isOpposite).mul(fraction).toVar();
   const [c, s] = [cos(angle).toVar(), sin(angle).toVar()];
   const rotated = vec2(from.x.mul(c).sub(from.y.mul(s)), from.x.mul(s).add(from.y.mul(c))).toVar();
-  return angle
-    .equal(0)
-    .select(from, rotated.div(max(length(rotated), EPSILON)))
-    .toVar();
+  return rotated.div(max(length(rotated), EPSILON)).toVar();
 }

@@ -1,4 +1,4 @@
-import { dot, Fn, float, If, int, max, mix, mrt, pow, property, uniform, vec3, vec4 } from 'three/tsl';
+import { dot, Fn, float, If, int, max, min, mix, mrt, pow, property, step, uniform, vec4 } from 'three/tsl';
 import { type Node, type NodeMaterial, Vector2 } from 'three/webgpu';
 import { sortAxes, unsortAxes } from './axisOrder';
 import { FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
@@ -23,23 +23,24 @@ export function createObserverUniforms(radius: Node<'float'>) {
     /** Between the previous and the newest field: where this step begins and ends. */
     previousFieldMix: uniform(0),
     currentFieldMix: uniform(1),
-    /** How far one step moves geometry, light and colour towards the field. */
+    /** How far all steps taken at once move geometry and light towards the field. */
     geometryBlend: uniform(0),
     radianceBlend: uniform(0),
+    /** How far each of them turns a colour at most, and how many there are. */
     phaseBlend: uniform(0),
-    /** How many steps this one stands for. */
     mergedSteps: uniform(1),
   };
 }
 export type ObserverUniforms = ReturnType<typeof createObserverUniforms>;
 
+/** 1 for what is above 0, else 0. */
+const isPositive = (value: Node<'float'>) => float(1).sub(step(value, 0));
+
 /** The resolved field around a node of the octant: voxels are stored sorted, and node 0 mirrors node 1. */
 function createFieldReader(node: Node<'vec3'>) {
   const { sorted, rank } = sortAxes(max(node.sub(1), 0));
   const place = triplePlaceNode(int(sorted.x), int(sorted.y), int(sorted.z)).toVar();
-  const side = vec3(1)
-    .sub(node.equal(vec3(0)).toVec3().mul(2))
-    .toVar();
+  const side = min(node, 1).mul(2).sub(1).toVar();
   return {
     place,
     /** Gives a topology vector's slopes back to the node's own axes. */
@@ -80,11 +81,11 @@ export function createObserverSeedMaterial(
       field.read(place, 2),
     ];
     const seen = decodeResolvedField(resolved, uniforms.radius);
-    const isValid = seen.geometryValidity.greaterThan(0);
+    const isValid = isPositive(seen.geometryValidity);
     const direction = seedObserverDirection({ ...seen, seedDirection: uniforms.seedDirection });
     return {
-      signedDistanceWorld: isValid.select(seen.signedDistanceWorld, 0),
-      surfaceNormal: isValid.select(seen.surfaceNormal, vec3(0)),
+      signedDistanceWorld: seen.signedDistanceWorld.mul(isValid),
+      surfaceNormal: seen.surfaceNormal.mul(isValid),
       appearance: vec4(direction, seen.surfaceSupport, seen.fineDetailAuthority),
     };
   });
@@ -101,13 +102,6 @@ export function createObserverEvolutionMaterial(
   useWebGL: boolean,
 ) {
   const reader = createObserverReader(previousState);
-  /** One blend in place of several equal ones. */
-  const merge = (blend: Node<'float'>) =>
-    uniforms.mergedSteps
-      .greaterThan(1)
-      .select(float(1).sub(pow(max(float(1).sub(blend), 0), uniforms.mergedSteps)), blend)
-      .toVar();
-
   return createStateMaterial('TesselCymaticObserverEvolutionMaterial', () => {
     const node = readAtlasNode(useWebGL);
     const { place, orient } = createFieldReader(node);
@@ -131,12 +125,10 @@ export function createObserverEvolutionMaterial(
     const previousGeometry = vec4(previous.signedDistanceWorld, previous.surfaceNormal).toVar();
     const previousLook = previous.appearance.toVar();
 
-    // A surface without normal was never seen: the field is taken over whole.
-    const isKnown = dot(previousGeometry, previousGeometry).greaterThan(0);
-    const geometryWeight = uniforms.geometryBlend
-      .greaterThan(0)
-      .and(seen.geometryValidity.greaterThan(0))
-      .select(isKnown.select(merge(uniforms.geometryBlend.mul(seen.geometryValidity)), 1), 0)
+    // A place without any surface was never seen: there the field is taken over whole.
+    const isKnown = isPositive(dot(previousGeometry, previousGeometry));
+    const geometryWeight = mix(float(1), uniforms.geometryBlend.mul(seen.geometryValidity), isKnown)
+      .mul(isPositive(seen.geometryValidity))
       .toVar();
     const geometry = mix(
       previousGeometry,
@@ -149,13 +141,15 @@ export function createObserverEvolutionMaterial(
       normalizeObserverDirection(uniforms.seedDirection),
     );
     const target = resolveObserverDirection(seen.firstMoment, seen.secondMoment, prior);
-    const turn = merge(uniforms.phaseBlend.mul(target.gate));
+    // A turn depends on how clear the target is here, so several turns can only be merged here.
+    const stay = max(float(1).sub(uniforms.phaseBlend.mul(target.gate)), 0);
+    const turn = float(1).sub(pow(stay, uniforms.mergedSteps));
     return {
       signedDistanceWorld: geometry.x,
       surfaceNormal: geometry.yzw,
       appearance: vec4(
         rotateObserverDirection(prior, target.direction, turn),
-        mix(previousLook.z, seen.surfaceSupport, merge(uniforms.radianceBlend)),
+        mix(previousLook.z, seen.surfaceSupport, uniforms.radianceBlend),
         mix(previousLook.w, seen.fineDetailAuthority, geometryWeight),
       ),
     };

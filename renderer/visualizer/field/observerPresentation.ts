@@ -1,8 +1,9 @@
-import { Fn, instanceIndex, int, mrt, property, textureStore, uvec3, vec3, vec4 } from 'three/tsl';
+import { Fn, instanceIndex, int, Loop, mrt, property, textureStore, uvec3, vec3, vec4 } from 'three/tsl';
 import {
   Box2,
   ClampToEdgeWrapping,
   Data3DTexture,
+  FloatType,
   LinearFilter,
   type Node,
   Storage3DTexture,
@@ -23,7 +24,6 @@ import {
 } from './observerAtlas';
 import type { ObserverPresentation } from './observerSampler';
 import { createExactMaterial, createOffscreenPass } from './offscreenPass';
-import { queueCompilation } from './passCompilation';
 import { evaluateSpectralPalette } from './spectralPalette';
 
 /** The observer as the ray march reads it, made anew for each shown frame that has news. */
@@ -34,6 +34,9 @@ export interface ObserverPresentationCache extends ObserverPresentation {
   compile(renderer: WebGPURenderer): Promise<void>;
   dispose(): void;
 }
+
+/** Nodes that one run of the compute shader presents: starting a run costs as much as writing one. */
+const NODES_TOGETHER = 5;
 
 type ObserverTextures = readonly [StoredTextureNode, StoredTextureNode];
 
@@ -60,15 +63,18 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     return texture;
   }) as [Storage3DTexture, Storage3DTexture];
   const kernel = Fn(() => {
-    const index = int(instanceIndex);
+    const index = int(instanceIndex).mul(NODES_TOGETHER);
     const row = index.div(OCTANT_NODES).toVar();
     const slice = row.div(OCTANT_NODES).toVar();
-    const [x, y] = [index.sub(row.mul(OCTANT_NODES)).toVar(), row.sub(slice.mul(OCTANT_NODES)).toVar()];
-    presentNode(state, vec3(x, y, slice).toVar()).forEach((value, plane) => {
-      textureStore(textures[plane]!, uvec3(vec3(x, y, slice)), value).toWriteOnly();
+    const [first, y] = [index.sub(row.mul(OCTANT_NODES)).toVar(), row.sub(slice.mul(OCTANT_NODES)).toVar()];
+    Loop({ start: int(0), end: int(NODES_TOGETHER), type: 'int' }, ({ i }) => {
+      const node = vec3(first.add(i as Node<'int'>), y, slice).toVar();
+      presentNode(state, node).forEach((value, plane) => {
+        textureStore(textures[plane]!, uvec3(node), value).toWriteOnly();
+      });
     });
   })()
-    .compute(OCTANT_NODES ** 3)
+    .compute(OCTANT_NODES ** 3 / NODES_TOGETHER, [256])
     .setName('TesselObserverPresentation');
   return {
     observerGeometryTexture: textures[0],
@@ -79,7 +85,7 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     update: (renderer) => {
       renderer.compute(kernel);
     },
-    compile: (renderer) => queueCompilation(renderer, () => renderer.compileComputeAsync(kernel)),
+    compile: (renderer) => renderer.compileComputeAsync(kernel),
     dispose() {
       kernel.dispose();
       for (const texture of textures) texture.dispose();
@@ -121,7 +127,11 @@ function createCopiedPresentation(state: ObserverTextures): ObserverPresentation
     observerAppearanceTexture: textures[1],
     setType(type) {
       for (const texture of [...slices.textures, ...textures]) texture.type = type;
-      for (const texture of textures) texture.needsUpdate = true;
+      for (const texture of textures) {
+        const values = 4 * OCTANT_NODES ** 3;
+        texture.image.data = type === FloatType ? new Float32Array(values) : new Uint16Array(values);
+        texture.needsUpdate = true;
+      }
     },
     update(renderer) {
       pass.draw(renderer, slices);

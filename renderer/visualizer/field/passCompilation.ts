@@ -59,17 +59,11 @@ async function compileRenderPass(renderer: CompilingRenderer, pass: RenderPass) 
  * one that fails tells its own caller and holds up nobody.
  */
 export async function queuePassCompilation(renderer: CompilingRenderer, pass: RenderPass): Promise<void> {
-  return queueCompilation(renderer, () => compileRenderPass(renderer, pass));
-}
-
-/** Waits for its turn among a renderer's compilations. */
-export async function queueCompilation(
-  renderer: CompilingRenderer,
-  compile: () => Promise<void>,
-): Promise<void> {
   if (!renderer.initialized) throw new Error('Renderer must be initialized before pass compilation');
   const previous = compilationTails.get(renderer);
-  const compilation = previous ? previous.then(compile) : compile();
+  const compilation = previous
+    ? previous.then(() => compileRenderPass(renderer, pass))
+    : compileRenderPass(renderer, pass);
   const tail = compilation
     .catch(() => {})
     .then(() => {

@@ -1,6 +1,6 @@
-import { dot, If, int, Loop, vec4 } from 'three/tsl';
+import { dot, If, int, Loop, uniform, vec4 } from 'three/tsl';
 import type { Node, WebGPURenderer } from 'three/webgpu';
-import type { AudioFeatureObservationPacket } from '#engine';
+import { type AudioFeatureObservationPacket, clamp } from '#engine';
 import { createKernelTable } from './gpuKernel';
 import { createUploadTable, type GpuTable } from './gpuTable';
 import { triangle } from './sortedPlaces';
@@ -9,8 +9,10 @@ import type { ResponseSpectrum } from './spectralResolvent';
 
 /** Shells are paired in blocks of 4 × 4: what one run reads of a shell serves four pairs. */
 const BLOCK = 4;
-/** Each pair's bins are shared out among so many runs, neighbours taking neighbouring bins. */
+/** Each pair's bins are shared out among some runs, neighbours taking neighbouring bins. */
 const MOST_SLICES = 16;
+/** A run must find this many bins to be worth starting. */
+const FEWEST_BINS = 32;
 
 /**
  * Where a pair of shells, `low` ≤ `high`, is found in the matrix: blocks on and below the diagonal, each with its
@@ -47,7 +49,8 @@ export function createShellPairMatrix({
   const half = frameSize / 2;
   const blockCount = triangle(Math.ceil(shellCount / BLOCK));
   const rowCount = BLOCK * blockCount;
-  const slices = Math.min(MOST_SLICES, half);
+  const mostSlices = Math.min(MOST_SLICES, half);
+  const slices = uniform(mostSlices, 'int');
   const rowsTogether = useWebGL ? 1 : BLOCK;
 
   const phases = createUploadTable({ length: half, useWebGL });
@@ -62,17 +65,15 @@ export function createShellPairMatrix({
   }
 
   // A row's entry: its power with the block's four columns, then the phase moments with each.
-  const partialSums = createKernelTable({ length: 2 * slices * rowCount, planes: 1 + BLOCK, useWebGL });
+  const partialSums = createKernelTable({ length: 2 * mostSlices * rowCount, planes: 1 + BLOCK, useWebGL });
   const pairing = partialSums.createKernel({
     name: 'TesselShellPairs',
-    invocations: (2 * slices * rowCount) / rowsTogether,
+    invocations: (2 * mostSlices * rowCount) / rowsTogether,
     compute(invocation, store) {
-      const slice = invocation.bitAnd(slices - 1).toVar();
-      const firstRow = invocation
-        .div(2 * slices)
-        .mul(rowsTogether)
-        .toVar();
-      const part = invocation.div(slices).bitAnd(1).toVar();
+      const task = invocation.div(slices).toVar();
+      const slice = invocation.sub(task.mul(slices)).toVar();
+      const part = task.bitAnd(1).toVar();
+      const firstRow = task.div(2).mul(rowsTogether).toVar();
       const block = blocks.read(firstRow.div(BLOCK)).toVar();
       // A last block may reach beyond the shells; its surplus pairs are never asked for.
       const start = (shell: Node<'int'>) => {
@@ -105,7 +106,7 @@ export function createShellPairMatrix({
         });
       If(part.equal(0), () => addBins(0)).Else(() => addBins(1));
       rowStarts.forEach((_, row) => {
-        const entry = firstRow.add(row).mul(2).add(part).mul(slices).add(slice);
+        const entry = firstRow.add(row).mul(2).add(part).mul(mostSlices).add(slice);
         store(entry, [powers[row]!, ...phaseMoments[row]!]);
       });
     },
@@ -119,11 +120,11 @@ export function createShellPairMatrix({
       const row = (useWebGL ? invocation.div(BLOCK) : invocation).toVar();
       const [pressure, velocity] = [0, 1].map((part) => {
         const sums = Array.from({ length: 1 + BLOCK }, () => vec4(0).toVar());
-        Loop({ start: int(0), end: int(slices), type: 'int' }, ({ i }) => {
+        Loop({ start: int(0), end: slices, type: 'int' }, ({ i }) => {
           const entry = row
             .mul(2)
             .add(part)
-            .mul(slices)
+            .mul(mostSlices)
             .add(i as Node<'int'>)
             .toVar();
           sums.forEach((sum, plane) => {
@@ -167,7 +168,14 @@ export function createShellPairMatrix({
       moments.upload();
     },
     /** Adds up the spectra; needed only when they changed. */
-    pair: (renderer: WebGPURenderer) => pairing.run(renderer),
+    pair(renderer: WebGPURenderer) {
+      if (!useWebGL) {
+        const wanted = 2 ** Math.floor(Math.log2(spectrum.binCount.value / FEWEST_BINS));
+        slices.value = clamp(wanted, 1, mostSlices);
+        pairing.setInvocations((2 * slices.value * rowCount) / rowsTogether);
+      }
+      pairing.run(renderer);
+    },
     render: (renderer: WebGPURenderer) => summing.run(renderer),
     async compile(renderer: WebGPURenderer) {
       await Promise.all([pairing.compile(renderer), summing.compile(renderer)]);

@@ -1,3 +1,4 @@
+import { max, min } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 
 // What does not change when axes or shells are swapped is kept once, in sorted order: pairs a ≤ b and triples
@@ -11,11 +12,13 @@ export const pairPlace = (a: number, b: number) => triangle(Math.max(a, b)) + Ma
 /** For a ≤ b ≤ c. */
 export const triplePlace = (a: number, b: number, c: number) => (c * (c + 1) * (c + 2)) / 6 + triangle(b) + a;
 
+// The library's types know these operations for floats only.
+type Choose = (a: Node<'int'>, b: Node<'int'>) => Node<'int'>;
+const [larger, smaller] = [max, min] as unknown as [Choose, Choose];
+
 export function pairPlaceNode(a: Node<'int'>, b: Node<'int'>): Node<'int'> {
-  const isSorted = a.lessThan(b);
-  const high = isSorted.select(b, a) as Node<'int'>;
-  const low = isSorted.select(a, b) as Node<'int'>;
-  return high.mul(high.add(1)).div(2).add(low);
+  const high = larger(a, b).toVar();
+  return high.mul(high.add(1)).div(2).add(smaller(a, b));
 }
 
 /** For a ≤ b ≤ c. */

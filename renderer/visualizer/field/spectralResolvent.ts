@@ -1,5 +1,5 @@
 import { If, int, uniform, vec4 } from 'three/tsl';
-import type { Node, WebGPURenderer } from 'three/webgpu';
+import type { Node, UniformNode, WebGPURenderer } from 'three/webgpu';
 import type { AudioFeatureObservationSpectrum } from '#engine';
 import { createKernelTable } from './gpuKernel';
 import { createUploadTable, type GpuTable } from './gpuTable';
@@ -16,14 +16,14 @@ import { findSignificantBinCount } from './significantBins';
 import { createSteepResponse } from './steepResponse';
 
 /** Bins that one run of the shader computes on WebGPU: neighbours share most of what they read. */
-const BINS_TOGETHER = 8;
+const BINS_TOGETHER = 4;
 
 /** The response spectrum of every shell, as later shaders read it. */
 export interface ResponseSpectrum {
   /** Entry `shell` · N / 2 + bin - 1 holds (left re, im; right re, im): plane 0 the pressure, plane 1 the velocity. */
   readonly table: GpuTable;
   /** Bins 1 … `binCount` were computed; what lies beyond is below the rounding of a 32-bit sum. */
-  readonly binCount: Node<'int'>;
+  readonly binCount: UniformNode<'int', number>;
 }
 
 /**
