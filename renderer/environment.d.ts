@@ -5,3 +5,9 @@ declare const DEV_BUILD: boolean;
 declare var desktopApi: import('#shared').DesktopApi | undefined;
 
 declare module '*.css';
+
+/** The address of a script that is built on its own, for a worker or an audio worklet. */
+declare module '*?worker&url' {
+  const address: string;
+  export default address;
+}

@@ -1,26 +1,28 @@
-import type {
-  AudioSourceKind,
-  AudioSourceSession,
-  LiveInputAnalysisSettings,
-  LiveInputCaptureSettings,
-  LiveInputDeviceKind,
-  LiveInputSelection,
-  PreparedPcmInput,
+import {
+  type AudioSourceKind,
+  type AudioSourceSession,
+  cloneAudioSourceSession,
+  isNativeCaptureSelection,
+  type LiveInputAnalysisSettings,
+  type LiveInputCaptureSettings,
+  type LiveInputDeviceKind,
+  type LiveInputSelection,
+  normalizeLiveInputSelection,
 } from '#engine';
-import type { PcmAnalysisConsumer, PcmSourceSnapshot } from '../pcmAnalysisConsumer';
-import type { AudioClockSnapshot } from './audioClock';
+import type { PcmAnalysisConsumer, PcmAnalysisSession } from '../pcmAnalysisConsumer';
+import { type AudioClockSnapshot, createAudioClock } from './audioClock';
+import { createAudioOutput } from './audioOutput';
 import type { AudioSessionStatus, AudioTransportState } from './audioSessionStatus';
-
-/** What opens the sound of an application or of the whole system, which no page can reach by itself. */
-export interface NativeInputProvider {
-  openInput(options: {
-    readonly requestId: number;
-    readonly selection: LiveInputSelection;
-    readonly signal: AbortSignal;
-  }): Promise<PreparedPcmInput>;
-  cancel(requestId: number): unknown;
-  isAvailable?(selection: LiveInputSelection): Promise<boolean>;
-}
+import { createDeviceCapture } from './deviceCapture';
+import { createFilePlayback } from './filePlayback';
+import { type AudioLevelMeter, createAudioLevelMeter } from './levelMeter';
+import {
+  buildLiveInputTrackDiagnostics,
+  cloneLiveInputInterruptionDiagnostics,
+} from './liveInputDiagnostics';
+import { type AudioSourceSnapshot, createPcmAnalysis } from './pcmAnalysis';
+import { createPlaybackRecorder } from './playbackRecorder';
+import { createSourceTracker } from './sourceTracker';
 
 /** A media element whose sound is to be played through the session. */
 export interface StreamPlaybackOptions {
@@ -30,18 +32,11 @@ export interface StreamPlaybackOptions {
   readonly sourceKind?: string;
 }
 
-/** Reads how loud the analysed signal is, and starts nothing by it. */
-export interface AudioLevelMeter {
-  /** The root mean square of the newest samples; null without a source. */
-  readRms(): number | null;
-  dispose(): void;
-}
-
 /**
  * The page's one owner of sound: what it plays, what it captures, and what the analysis hears of both.
  * `dispose` resets it in place, and the page goes on using it.
  */
-export interface AudioSession {
+export interface AudioSession extends PcmAnalysisSession {
   resumeAudioContext(): Promise<boolean>;
   loadAudio(address: string): Promise<boolean>;
   loadStream(options: StreamPlaybackOptions): Promise<void>;
@@ -55,14 +50,14 @@ export interface AudioSession {
   setLiveInputSettings(settings: Partial<LiveInputCaptureSettings>): Promise<LiveInputCaptureSettings>;
   setLiveInputAnalysisSettings(settings: Partial<LiveInputAnalysisSettings>): LiveInputAnalysisSettings;
   startLiveInputStream(
-    deviceId: string | null | undefined,
+    deviceId?: string | null,
     deviceKind?: LiveInputDeviceKind,
     deviceLabel?: string | null,
   ): Promise<boolean>;
   startLiveInput(selection: LiveInputSelection): Promise<boolean>;
-  setNativeInputProvider(provider: NativeInputProvider | null): void;
   /** Settles when a capture outside the page has been released. */
   stopLiveInputStream(): Promise<unknown>;
+  /** Called after a file has played to its natural end. */
   setAudioEndedCallback(callback: (() => void) | null): void;
   getStatus(): AudioSessionStatus;
   getTransportState(): AudioTransportState;
@@ -73,7 +68,7 @@ export interface AudioSession {
   bindPcmConsumer(consumer: PcmAnalysisConsumer): () => void;
   subscribeSource(listener: () => void): () => void;
   getAnalysisSampleRate(): number;
-  readPcmSource(): PcmSourceSnapshot | null;
+  readPcmSource(): AudioSourceSnapshot | null;
   createLevelMeter(): AudioLevelMeter;
   reconnectPcmAnalysis(
     consumer: PcmAnalysisConsumer,
@@ -82,4 +77,213 @@ export interface AudioSession {
   recoverPcmAnalysis(reason: string): Promise<boolean>;
   seekTo(timeSeconds: number): Promise<boolean>;
   dispose(): Promise<void>;
+}
+
+/** What the session needs of the analysis that it creates for itself. */
+export interface SessionFeatureRuntime {
+  start(): unknown;
+}
+
+const DEFAULT_SAMPLE_RATE = 44100;
+
+export function createAudioSession<Runtime extends SessionFeatureRuntime>({
+  createFeatureRuntime,
+}: {
+  readonly createFeatureRuntime: (
+    settings: object,
+    dependencies: { readonly audioSession: AudioSession },
+  ) => Runtime;
+}): AudioSession & { readonly featureRuntime: Runtime } {
+  const recorder = createPlaybackRecorder({ readState: () => output.readState() });
+  const output = createAudioOutput({
+    onStateChange(change) {
+      recorder.noteContextChange(change);
+      capture.followContextState(change.to);
+    },
+    onResumeAttempt: recorder.noteResumeAttempt,
+  });
+  const source = createSourceTracker({
+    onAnalysisVoid(reason) {
+      playback.silenceRetiring();
+      analysis.readConsumer()?.invalidate(reason);
+    },
+  });
+  const analysis = createPcmAnalysis({
+    output,
+    source,
+    readActive: () => ({
+      bufferSource: playback.readBufferSource(),
+      bufferEndTime: recorder.readOpen()?.expectedEndTimeSeconds ?? null,
+      mediaElement: playback.readElement(),
+      isStreamPlaying: playback.isStreamPlaying(),
+      captureStream: capture.read()?.stream ?? null,
+    }),
+    readPlaybackStart: () => playback.readStart(),
+  });
+  const playback = createFilePlayback({
+    output,
+    source,
+    analysis,
+    recorder,
+    selectFiles: () => selectSource('file'),
+    clearLiveInput: () => capture.clear(),
+    onReposition: (seconds) => clock.reposition(seconds),
+  });
+  const capture = createDeviceCapture({ output, source, analysis, pausePlayback: playback.pauseIfPlaying });
+  const clock = createAudioClock({
+    readPlayback: () => ({
+      isLiveInputActive: isLiveInputActive(),
+      isPlaying: isPlaying(),
+      isPausedMidway: playback.isLoaded() && isFileInPhase('paused') && playback.readTime() > 0,
+      positionSeconds: playback.readTime(),
+    }),
+  });
+
+  const isFileInPhase = (phase: AudioSourceSession['phase']) =>
+    source.read().kind === 'file' && source.read().phase === phase;
+  const isPlaying = () => source.read().kind === 'file' && playback.isPlaying();
+  const isLiveInputActive = () =>
+    source.read().kind === 'live' &&
+    source.read().phase === 'active' &&
+    capture.read()?.stream.active === true;
+
+  function selectSource(kind: AudioSourceKind): AudioSourceSession {
+    const wanted = kind === 'live' ? 'live' : 'file';
+    if (wanted !== source.read().kind) {
+      playback.cancelStart();
+      if (wanted === 'live') playback.pauseIfPlaying();
+      capture.clear();
+      source.transition(
+        wanted === 'live'
+          ? { type: 'select', kind: wanted, phase: 'ready' }
+          : {
+              type: 'select',
+              kind: wanted,
+              phase: playback.isLoaded() ? 'ready' : 'empty',
+              timelineRevision: source.readFileTimelineRevision(),
+            },
+      );
+    }
+    return cloneAudioSourceSession(source.read());
+  }
+
+  async function startLiveInput(given: LiveInputSelection): Promise<boolean> {
+    const selection = normalizeLiveInputSelection(given);
+    if (!selection) throw new TypeError('Invalid live input selection');
+    if (isNativeCaptureSelection(selection))
+      throw Object.assign(new Error('Native audio capture is unavailable'), { code: 'unsupported' });
+    return capture.start(selection.deviceId, selection.deviceKind, selection.label);
+  }
+
+  function getTransportState(): AudioTransportState {
+    const durationSeconds = playback.readDuration();
+    return {
+      currentTimeSeconds: playback.readTime(),
+      durationSeconds,
+      canSeek:
+        playback.isLoaded() &&
+        source.read().kind === 'file' &&
+        !capture.read()?.stream.active &&
+        durationSeconds > 0,
+    };
+  }
+
+  function getStatus(): AudioSessionStatus {
+    const live = isLiveInputActive();
+    const captured = capture.read();
+    const analysisSettings = capture.readAnalysisSettings();
+    const playing = isPlaying();
+    return {
+      sourceSession: cloneAudioSourceSession(source.read()),
+      sampleRate: playback.readDecodedSampleRate() ?? output.readContext()?.sampleRate ?? DEFAULT_SAMPLE_RATE,
+      isAudioLoaded: playback.isLoaded(),
+      isPlaying: playing,
+      isPlaybackPaused:
+        playback.isLoaded() && !playing && isFileInPhase('paused') && recorder.readEndReason() === null,
+      isLiveInputActive: live,
+      liveInputSelection: capture.readSelection(),
+      liveInputWaiting: false,
+      volume: output.readVolume(),
+      muted: output.isMuted(),
+      liveInputSettings: capture.readSettings(),
+      liveInputAnalysisClass: analysisSettings.analysisClass,
+      liveInputAcousticIntent: analysisSettings.acousticIntent,
+      resolvedLiveInputAnalysisClass: live ? capture.readResolvedAnalysisClass() : null,
+      liveInputDeviceKind: live ? (captured?.deviceKind ?? null) : null,
+      liveInputCalibrationVersion: capture.readCalibrationVersion(),
+      selectedLiveInputDeviceId: captured?.deviceId ?? null,
+      selectedLiveInputDeviceLabel: captured?.label ?? '',
+      liveInputTrack: buildLiveInputTrackDiagnostics(capture.readTrack(), captured?.stream),
+      sourceLabel: playback.readLabel(),
+      playbackSessionId: recorder.readSessionId(),
+      lastPlaybackEndReason: recorder.readEndReason(),
+      lastPlaybackDiagnostics: recorder.read(),
+      lastLiveInputInterruption: cloneLiveInputInterruptionDiagnostics(capture.readLastInterruption()),
+    };
+  }
+
+  async function dispose(): Promise<void> {
+    playback.silenceRetiring();
+    analysis.readConsumer()?.invalidate('audio-session-disposed');
+    analysis.releaseBus();
+    playback.cancelStart();
+    await output.fadeOut();
+    playback.stop();
+    capture.stop();
+    playback.dispose();
+    const closeContext = output.release();
+    clock.reset();
+    source.reset();
+    await closeContext();
+  }
+
+  const session: AudioSession = {
+    async resumeAudioContext() {
+      output.ensureContext();
+      return output.resume('playback-intent');
+    },
+    loadAudio: playback.loadAudio,
+    loadStream: playback.loadStream,
+    selectSource,
+    playPauseAudio: playback.playPause,
+    stopAudio: playback.stop,
+    createCaptureStream: output.createCaptureStream,
+    setVolume: output.setVolume,
+    setMuted: output.setMuted,
+    setLiveInputSettings: capture.setSettings,
+    setLiveInputAnalysisSettings: capture.setAnalysisSettings,
+    startLiveInputStream: capture.start,
+    startLiveInput,
+    async stopLiveInputStream() {
+      capture.stop();
+    },
+    setAudioEndedCallback: playback.setEndedCallback,
+    getStatus,
+    getTransportState,
+    getLiveInputSettings: capture.readSettings,
+    getLiveInputAnalysisSettings: capture.readAnalysisSettings,
+    readClockSnapshot: clock.read,
+    bindPcmConsumer: analysis.bind,
+    subscribeSource: source.subscribe,
+    getAnalysisSampleRate: () => output.ensureContext().sampleRate,
+    readPcmSource: analysis.readSource,
+    createLevelMeter: () =>
+      createAudioLevelMeter(() => {
+        const context = output.readContext();
+        const bus = analysis.readBus();
+        return context && bus ? { context, source: bus } : null;
+      }),
+    reconnectPcmAnalysis: analysis.reconnect,
+    recoverPcmAnalysis: analysis.recover,
+    async seekTo(timeSeconds) {
+      return getTransportState().canSeek ? playback.seek(timeSeconds) : false;
+    },
+    dispose,
+  };
+  const featureRuntime = createFeatureRuntime({}, { audioSession: session });
+  featureRuntime.start();
+  return Object.defineProperty(session, 'featureRuntime', {
+    value: featureRuntime,
+    enumerable: true,
+  }) as AudioSession & { readonly featureRuntime: Runtime };
 }

@@ -1,0 +1,305 @@
+import {
+  areLiveInputAnalysisSettingsEqual,
+  areLiveInputCaptureSettingsEqual,
+  buildLiveInputConstraints,
+  cloneLiveInputCaptureSettings,
+  isDefaultAudioInputDeviceId,
+  type LiveInputAnalysisSettings,
+  type LiveInputCaptureSettings,
+  type LiveInputDeviceKind,
+  type LiveInputSelection,
+  normalizeAudioDeviceLabel,
+  normalizeAudioDeviceLabelKey,
+  normalizeLiveInputAnalysisSettings,
+  normalizeLiveInputCaptureSettings,
+  normalizeLiveInputDeviceKind,
+  normalizeLiveInputSelection,
+  resolveLiveInputAnalysisClass,
+} from '#engine';
+import { disconnectNode, stopStream } from './audioGraph';
+import type { AudioOutput } from './audioOutput';
+import type { LiveInputInterruptionDiagnostics } from './liveInputDiagnostics';
+import { type PcmAnalysis, UNHURRIED_FRAMES } from './pcmAnalysis';
+import type { AudioContextStateName } from './playbackDiagnostics';
+import type { SourceRequest, SourceTracker } from './sourceTracker';
+import { readTimingClock } from './timingClock';
+
+/** A muted track or a suspended context may recover within this time. */
+const INTERRUPTION_GRACE_MS = 1500;
+
+export type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
+
+/** The stream of one device, as long as it runs into the analysis. */
+interface Capture {
+  readonly stream: MediaStream;
+  readonly node: MediaStreamAudioSourceNode;
+  readonly deviceId: string | null;
+  readonly deviceKind: LiveInputDeviceKind;
+  readonly label: string;
+  /** Ends the listeners on its track. */
+  readonly unwatch: AbortController;
+}
+
+const readTrack = (stream: MediaStream | undefined) => stream?.getAudioTracks()[0] ?? null;
+
+/** Browsers say yes to new processing on a running track without a change to it, so its word is checked. */
+async function applyToTrack(track: MediaStreamTrack, target: LiveInputCaptureSettings): Promise<boolean> {
+  if (typeof track.applyConstraints !== 'function') return false;
+  await track.applyConstraints({ ...target });
+  return areLiveInputCaptureSettingsEqual(track.getSettings() as Partial<LiveInputCaptureSettings>, target);
+}
+
+/**
+ * Captures input devices for the analysis alone: what they hear never reaches the speakers. A capture that
+ * the platform interrupts ends as an error with its reason; starting again is up to whoever asked for it.
+ */
+export function createDeviceCapture({
+  output,
+  source,
+  analysis,
+  pausePlayback,
+}: {
+  readonly output: AudioOutput;
+  readonly source: SourceTracker;
+  readonly analysis: PcmAnalysis;
+  readonly pausePlayback: () => void;
+}) {
+  let capture: Capture | null = null;
+  let selection: LiveInputSelection | null = null;
+  let requestedSettings = normalizeLiveInputCaptureSettings();
+  let appliedSettings = requestedSettings;
+  let settling: Promise<void> | null = null;
+  let analysisSettings = normalizeLiveInputAnalysisSettings();
+  let calibrationVersion = 0;
+  let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
+  let muteTimer: ReturnType<typeof setTimeout> | undefined;
+  let contextTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const isLiveSession = (sessionId: number) =>
+    source.read().kind === 'live' && source.read().sessionId === sessionId;
+
+  function clear({ stopTracks = true } = {}): void {
+    clearTimeout(muteTimer);
+    clearTimeout(contextTimer);
+    capture?.unwatch.abort();
+    if (stopTracks) stopStream(capture?.stream);
+    settling = null;
+    disconnectNode(capture?.node);
+    capture = null;
+  }
+
+  function interrupt(reason: LiveInputInterruption): void {
+    const session = source.read();
+    if (session.kind !== 'live') return;
+    lastInterruption = {
+      reason,
+      sessionId: session.sessionId,
+      deviceId: capture?.deviceId ?? null,
+      deviceLabel: capture?.label ?? '',
+      liveInputDeviceKind: capture?.deviceKind ?? null,
+      audioContextState: output.readContext()?.state ?? output.readState(),
+      trackMuted: readTrack(capture?.stream)?.muted === true,
+      atWallTimeMs: readTimingClock(),
+    };
+    clear({ stopTracks: reason !== 'track-ended' });
+    source.report('live-error', { reason });
+  }
+
+  function watch(track: MediaStreamTrack, sessionId: number, signal: AbortSignal): void {
+    const listen = (type: 'ended' | 'mute' | 'unmute', react: () => void) =>
+      track.addEventListener(type, () => isLiveSession(sessionId) && react(), { signal });
+    listen('ended', () => interrupt('track-ended'));
+    listen('unmute', () => clearTimeout(muteTimer));
+    listen('mute', () => {
+      clearTimeout(muteTimer);
+      muteTimer = setTimeout(() => {
+        if (isLiveSession(sessionId) && readTrack(capture?.stream)?.muted) interrupt('track-muted-timeout');
+      }, INTERRUPTION_GRACE_MS);
+    });
+  }
+
+  /** False when the session has moved on while the device was being opened. */
+  function install(
+    stream: MediaStream,
+    deviceId: string | null,
+    deviceKind: LiveInputDeviceKind,
+    settings: LiveInputCaptureSettings,
+    request: SourceRequest,
+  ): boolean {
+    const node = output.ensureContext().createMediaStreamSource(stream);
+    const track = readTrack(stream);
+    if (!source.isCurrent(request)) {
+      disconnectNode(node);
+      return false;
+    }
+    node.connect(analysis.ensureBus());
+    clear();
+    const label = normalizeAudioDeviceLabel(track?.label);
+    capture = { stream, node, deviceId, deviceKind, label, unwatch: new AbortController() };
+    selection = normalizeLiveInputSelection({ type: 'device', deviceId, deviceKind, label });
+    lastInterruption = null;
+    if (track) watch(track, request.sessionId, capture.unwatch.signal);
+    appliedSettings = settings;
+    source.report('live-active', { capture: selection });
+    if (deviceKind === 'live') calibrationVersion += 1;
+    return true;
+  }
+
+  /** Device ids change when a device is plugged in elsewhere; its label then finds it again. */
+  async function findDevice(deviceId: string | null, deviceLabel: string | null): Promise<string | null> {
+    if (isDefaultAudioInputDeviceId(deviceId) || !navigator.mediaDevices.enumerateDevices) return deviceId;
+    try {
+      const devices = await navigator.mediaDevices.enumerateDevices();
+      const inputs = devices.filter(({ kind }) => kind === 'audioinput');
+      const key = normalizeAudioDeviceLabelKey(deviceLabel);
+      if (key === '' || inputs.some((device) => device.deviceId === deviceId)) return deviceId;
+      const same = inputs.find(({ label }) => normalizeAudioDeviceLabelKey(label) === key);
+      return same?.deviceId ?? deviceId;
+    } catch {
+      return deviceId;
+    }
+  }
+
+  function fail(request: SourceRequest, error: unknown): void {
+    if (!source.isCurrent(request)) return;
+    clear();
+    source.report('live-error', { reason: error instanceof Error ? error.message : 'capture-error' });
+  }
+
+  async function start(
+    deviceId: string | null = null,
+    givenKind: LiveInputDeviceKind = 'live',
+    deviceLabel: string | null = null,
+  ): Promise<boolean> {
+    if (!navigator.mediaDevices?.getUserMedia)
+      throw new Error('Capturing an input device is not supported here');
+    pausePlayback();
+    const request = source.begin('live-starting', 'starting');
+    const deviceKind = normalizeLiveInputDeviceKind(givenKind);
+    const foundId = await findDevice(deviceId, deviceLabel);
+    if (!source.isCurrent(request)) return false;
+
+    const settings = requestedSettings;
+    let stream: MediaStream;
+    try {
+      const constraints = buildLiveInputConstraints(deviceKind, foundId, settings);
+      stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
+    } catch (error) {
+      if (!source.isCurrent(request)) return false;
+      fail(request, error);
+      throw error;
+    }
+    let installed = false;
+    try {
+      installed = source.isCurrent(request) && install(stream, foundId, deviceKind, settings, request);
+    } catch (error) {
+      fail(request, error);
+      throw error;
+    } finally {
+      if (!installed) stopStream(stream);
+    }
+    if (!installed) return false;
+    // Settings may have changed while the device was being opened.
+    converge().catch(() => {});
+
+    // Nobody has to hear anything for a capture, so a context that stays suspended is no failure of its own.
+    if (!output.isRunning()) output.resume('start-mic-record').catch(() => {});
+    if (analysis.readConsumer()) await analysis.prepare();
+    if (!isLiveSession(request.sessionId) || source.read().phase !== 'active') return false;
+    analysis.begin(UNHURRIED_FRAMES);
+    return true;
+  }
+
+  function stop(): void {
+    const { kind, sessionId } = source.read();
+    clear();
+    if (kind === 'live') source.report('live-stopped', { sessionId, reason: 'stopped' });
+  }
+
+  /** Brings the running capture to the settings that were asked for last. */
+  async function settle(): Promise<void> {
+    const target = requestedSettings;
+    const running = capture;
+    const track = readTrack(running?.stream);
+    if (running && track && running.deviceKind !== 'system' && !(await applyToTrack(track, target))) {
+      if (capture !== running) return;
+      stop();
+      await start(running.deviceId, running.deviceKind);
+      return;
+    }
+    appliedSettings = target;
+  }
+
+  /** One step at a time, until the capture runs with the settings that were asked for last. */
+  async function converge(): Promise<void> {
+    while (capture?.stream.active && !areLiveInputCaptureSettingsEqual(appliedSettings, requestedSettings)) {
+      if (settling) {
+        await settling;
+        continue;
+      }
+      const running = settle();
+      settling = running;
+      try {
+        await running;
+      } finally {
+        if (settling === running) settling = null;
+      }
+    }
+  }
+
+  async function setSettings(settings: Partial<LiveInputCaptureSettings>): Promise<LiveInputCaptureSettings> {
+    const next = normalizeLiveInputCaptureSettings(settings);
+    if (!areLiveInputCaptureSettingsEqual(next, requestedSettings)) {
+      requestedSettings = next;
+      await converge();
+    }
+    return cloneLiveInputCaptureSettings(requestedSettings);
+  }
+
+  function setAnalysisSettings(settings: Partial<LiveInputAnalysisSettings>): LiveInputAnalysisSettings {
+    const next = normalizeLiveInputAnalysisSettings(settings, analysisSettings);
+    if (!areLiveInputAnalysisSettingsEqual(next, analysisSettings)) {
+      analysisSettings = next;
+      if (capture?.stream.active && capture.deviceKind === 'live') calibrationVersion += 1;
+    }
+    return next;
+  }
+
+  /** A context that stops for good ends the capture; one that is only suspended gets a moment to come back. */
+  function followContextState(state: AudioContextStateName): void {
+    const session = source.read();
+    if (session.kind !== 'live') return;
+    clearTimeout(contextTimer);
+    if (state === 'closed' || state === 'interrupted') interrupt('audio-context-interrupted');
+    else if (state === 'suspended')
+      contextTimer = setTimeout(() => {
+        if (isLiveSession(session.sessionId)) interrupt('audio-context-interrupted');
+      }, INTERRUPTION_GRACE_MS);
+  }
+
+  return {
+    start,
+    stop,
+    clear,
+    setSettings,
+    setAnalysisSettings,
+    followContextState,
+    read: () => capture,
+    readTrack: () => readTrack(capture?.stream),
+    readSelection: () => selection,
+    readSettings: () => cloneLiveInputCaptureSettings(requestedSettings),
+    readAnalysisSettings: () => normalizeLiveInputAnalysisSettings(analysisSettings),
+    readCalibrationVersion: () => calibrationVersion,
+    readLastInterruption: () => lastInterruption,
+    readResolvedAnalysisClass: () =>
+      resolveLiveInputAnalysisClass({
+        liveInputDeviceKind: capture?.deviceKind,
+        selectedDeviceId: capture?.deviceId,
+        selectedDeviceLabel: capture?.label,
+        analysisClass: analysisSettings.analysisClass,
+        overrides: analysisSettings.overrides,
+      }),
+  };
+}
+
+export type DeviceCapture = ReturnType<typeof createDeviceCapture>;

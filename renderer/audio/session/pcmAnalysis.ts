@@ -1,0 +1,202 @@
+import { type AudioSourceSession, cloneAudioSourceSession } from '#engine';
+import { nextWebAudioPcmFrame, scheduledFrame } from '../capture/audioFrames';
+import { openWebAudioPcmInput } from '../capture/webAudioPcmInput';
+import type { PcmAnalysisConsumer, PcmSourceSnapshot } from '../pcmAnalysisConsumer';
+import { disconnectNode } from './audioGraph';
+import type { AudioOutput } from './audioOutput';
+import type { SourceTracker } from './sourceTracker';
+
+/** What sounds or is captured right now, by identity: another value means another source. */
+export interface ActiveAudio {
+  readonly bufferSource: AudioBufferSourceNode | null;
+  /** The context's time at which the playing buffer will end. */
+  readonly bufferEndTime: number | null;
+  readonly mediaElement: HTMLMediaElement | null;
+  readonly isStreamPlaying: boolean;
+  readonly captureStream: MediaStream | null;
+}
+
+/** The source as it stands, with the way to its samples. */
+export interface AudioSourceSnapshot extends PcmSourceSnapshot {
+  readonly sourceSession: AudioSourceSession;
+  /** It is sounding, or being captured, right now. */
+  readonly active: boolean;
+}
+
+/** The start of a playback, while it is the latest one. */
+export interface PlaybackStart {
+  pending: boolean;
+  readonly element: HTMLMediaElement | null;
+  pcmRecoveryAttempted: boolean;
+}
+
+/**
+ * On an overloaded machine the audio thread skips frames, or passes the one it was to begin at before it has
+ * heard of it, or gets its buffers back too late. What is still to sound can be analysed all the same.
+ */
+const RECOVERABLE_FAILURES = ['context-frame-gap', 'late-or-invalid-command', 'late-start', 'pool-exhausted'];
+
+/** Where no sound waits for the analysis, its start can leave an overloaded machine more time. */
+export const UNHURRIED_FRAMES = 2048;
+
+/**
+ * Feeds the one analysis of the page. Everything that plays or is captured also runs into a silent bus; the
+ * session tells the consumer from which frame to which that bus carries the source.
+ */
+export function createPcmAnalysis({
+  output,
+  source,
+  readActive,
+  readPlaybackStart,
+}: {
+  readonly output: AudioOutput;
+  readonly source: SourceTracker;
+  readonly readActive: () => ActiveAudio;
+  readonly readPlaybackStart: () => PlaybackStart | null;
+}) {
+  let consumer: PcmAnalysisConsumer | null = null;
+  let bus: GainNode | null = null;
+  let keepAlive: ConstantSourceNode | null = null;
+
+  function ensureBus(): GainNode {
+    const context = output.ensureContext();
+    if (!bus) {
+      bus = new GainNode(context, { channelCountMode: 'max', channelInterpretation: 'discrete' });
+      // The platform stops feeding a tap whose sources are all silent yet, which looks like a missing input.
+      keepAlive = new ConstantSourceNode(context, { offset: 0 });
+      keepAlive.connect(bus);
+      keepAlive.start();
+    }
+    return bus;
+  }
+
+  function releaseBus(): void {
+    keepAlive?.stop();
+    disconnectNode(keepAlive);
+    disconnectNode(bus);
+    keepAlive = null;
+    bus = null;
+  }
+
+  function readSource(): AudioSourceSnapshot | null {
+    const context = output.readContext();
+    const analysed = bus;
+    if (!context || !analysed) return null;
+    const active = readActive();
+    const sourceSession = cloneAudioSourceSession(source.read());
+    return {
+      sourceSession,
+      active: Boolean(active.bufferSource || active.isStreamPlaying || active.captureStream?.active),
+      openInput: async ({ signal }) =>
+        openWebAudioPcmInput({
+          context,
+          source: analysed,
+          endTime: active.bufferSource ? active.bufferEndTime : null,
+          signal,
+          recover: sourceSession.kind === 'file' ? recover : undefined,
+        }),
+    };
+  }
+
+  /** Resolves false when there is nothing to analyse it, or the source was refused. */
+  async function prepare(): Promise<boolean> {
+    return consumer ? consumer.prepare(readSource()) : false;
+  }
+
+  /** Begins at the next frame that can be exact, or later, and answers the context's time of that frame. */
+  function begin(spareFrames = 0): number {
+    const context = output.ensureContext();
+    if (!consumer) return context.currentTime;
+    const frame = nextWebAudioPcmFrame(context) + spareFrames;
+    consumer.begin({ boundary: scheduledFrame(frame) });
+    return frame / context.sampleRate;
+  }
+
+  const isSameAudio = (a: ActiveAudio, b: ActiveAudio) =>
+    a.bufferSource === b.bufferSource &&
+    a.captureStream === b.captureStream &&
+    a.mediaElement === b.mediaElement;
+
+  async function reconnect(asking: PcmAnalysisConsumer): Promise<boolean> {
+    const snapshot = readSource();
+    if (asking !== consumer || !snapshot?.active) return false;
+    const audio = readActive();
+    if (!(await asking.prepare(snapshot))) return false;
+    const now = readSource();
+    const session = snapshot.sourceSession;
+    const unchanged =
+      asking === consumer &&
+      now?.active &&
+      isSameAudio(audio, readActive()) &&
+      now.sourceSession.kind === session.kind &&
+      now.sourceSession.sessionId === session.sessionId &&
+      now.sourceSession.timelineRevision === session.timelineRevision;
+    return unchanged ? asking.begin() !== false : false;
+  }
+
+  /** Analyses the rest of a playing buffer after its tap has failed; the sound itself is never touched. */
+  async function recover(reason: string): Promise<boolean> {
+    const start = readPlaybackStart();
+    const context = output.readContext();
+    const asked = consumer;
+    const { bufferSource } = readActive();
+    const recoverable =
+      RECOVERABLE_FAILURES.includes(reason) &&
+      asked &&
+      start &&
+      !start.pending &&
+      !start.pcmRecoveryAttempted &&
+      bufferSource &&
+      source.read().kind === 'file' &&
+      context?.state === 'running';
+    if (!recoverable) return false;
+    start.pcmRecoveryAttempted = true;
+    try {
+      if (!(await asked.prepare(readSource()))) return false;
+      const now = readActive();
+      const unchanged =
+        readPlaybackStart() === start &&
+        now.bufferSource === bufferSource &&
+        consumer === asked &&
+        output.readContext() === context &&
+        output.isRunning();
+      if (!unchanged) return false;
+      const startFrame = nextWebAudioPcmFrame(context);
+      const endFrame = Math.round((now.bufferEndTime ?? 0) * context.sampleRate);
+      if (!Number.isSafeInteger(endFrame) || endFrame <= startFrame) return false;
+      const plan = { boundary: scheduledFrame(startFrame), endBoundary: scheduledFrame(endFrame) };
+      return asked.begin(plan) !== false;
+    } catch {
+      return false;
+    }
+  }
+
+  return {
+    readConsumer: () => consumer,
+    readBus: () => bus,
+    ensureBus,
+    releaseBus,
+    readSource,
+    prepare,
+    /** Opens the input of a source that was just loaded, so that its start finds everything ready. */
+    prepareAhead(): void {
+      if (!consumer) return;
+      ensureBus();
+      prepare().catch(() => {});
+    },
+    begin,
+    reconnect,
+    recover,
+    bind(next: PcmAnalysisConsumer): () => void {
+      if (consumer) throw new Error('The audio session already has a PCM consumer');
+      consumer = next;
+      return () => {
+        if (consumer !== next) return;
+        consumer = null;
+        next.invalidate('pcm-consumer-detached');
+      };
+    },
+  };
+}
+
+export type PcmAnalysis = ReturnType<typeof createPcmAnalysis>;

@@ -1,0 +1,40 @@
+import { createAudioSession } from '../session/audioSession';
+import { type AnalysedAudio, createAnalysisRecorder } from './analysisRecorder';
+import { type HeardAudio, plugInAudioDevice } from './heardAudio';
+
+/** A session on an audio device of its own, with an analysis that records what it gets. */
+export function openSoundCheck(sampleRate = 48000) {
+  const device = plugInAudioDevice({ sampleRate });
+  const session = createAudioSession({
+    createFeatureRuntime: (_, { audioSession }) => createAnalysisRecorder(audioSession),
+  });
+  return {
+    device,
+    session,
+    analysis: session.featureRuntime,
+    async close(): Promise<void> {
+      await session.dispose();
+      session.featureRuntime.dispose();
+      await device.unplug();
+    },
+  };
+}
+
+/** The analysed samples of the source itself, one after the other, without the silence that follows it. */
+export function joinBlocks({ blocks }: AnalysedAudio): number[][] {
+  const sounding = blocks.filter((block) => !block.postSourceSilence);
+  return [0, 1].map((channel) => sounding.flatMap((block) => [...block.channels[channel]!]));
+}
+
+/** The frames at which the analysis got something else than the speakers. */
+export function findDifferences({ blocks }: AnalysedAudio, heard: HeardAudio): number[] {
+  return blocks.flatMap(({ channels, contextFrame }) => {
+    const first = contextFrame! - heard.firstFrame;
+    return channels.flatMap((samples, channel) =>
+      [...samples.keys()]
+        .filter((index) => first + index < heard.nextFrame - heard.firstFrame)
+        .filter((index) => samples[index] !== heard.channels[channel]![first + index])
+        .map((index) => contextFrame! + index),
+    );
+  });
+}
