@@ -9,6 +9,7 @@ import {
   type LiveInputSelection,
   normalizeLiveInputSelection,
 } from '#engine';
+import { type AudioFeatureRuntime, createAudioFeatureRuntime } from '../audioFeatureRuntime';
 import type { PcmAnalysisConsumer, PcmAnalysisSession } from '../pcmAnalysisConsumer';
 import { type AudioClockSnapshot, createAudioClock } from './audioClock';
 import { createAudioOutput } from './audioOutput';
@@ -37,6 +38,8 @@ export interface StreamPlaybackOptions {
  * `dispose` resets it in place, and the page goes on using it.
  */
 export interface AudioSession extends PcmAnalysisSession {
+  /** The analysis of this session's sound. */
+  readonly featureRuntime: AudioFeatureRuntime;
   resumeAudioContext(): Promise<boolean>;
   loadAudio(address: string): Promise<boolean>;
   loadStream(options: StreamPlaybackOptions): Promise<void>;
@@ -79,21 +82,13 @@ export interface AudioSession extends PcmAnalysisSession {
   dispose(): Promise<void>;
 }
 
-/** What the session needs of the analysis that it creates for itself. */
-export interface SessionFeatureRuntime {
-  start(): unknown;
-}
-
 const DEFAULT_SAMPLE_RATE = 44100;
 
-export function createAudioSession<Runtime extends SessionFeatureRuntime>({
-  createFeatureRuntime,
+export function createAudioSession({
+  createFeatureRuntime = createAudioFeatureRuntime,
 }: {
-  readonly createFeatureRuntime: (
-    settings: object,
-    dependencies: { readonly audioSession: AudioSession },
-  ) => Runtime;
-}): AudioSession & { readonly featureRuntime: Runtime } {
+  readonly createFeatureRuntime?: typeof createAudioFeatureRuntime;
+} = {}): AudioSession {
   const recorder = createPlaybackRecorder({ readState: () => output.readState() });
   const output = createAudioOutput({
     onStateChange(change) {
@@ -238,6 +233,9 @@ export function createAudioSession<Runtime extends SessionFeatureRuntime>({
   }
 
   const session: AudioSession = {
+    get featureRuntime() {
+      return featureRuntime;
+    },
     async resumeAudioContext() {
       output.ensureContext();
       return output.resume('playback-intent');
@@ -282,8 +280,5 @@ export function createAudioSession<Runtime extends SessionFeatureRuntime>({
   };
   const featureRuntime = createFeatureRuntime({}, { audioSession: session });
   featureRuntime.start();
-  return Object.defineProperty(session, 'featureRuntime', {
-    value: featureRuntime,
-    enumerable: true,
-  }) as AudioSession & { readonly featureRuntime: Runtime };
+  return session;
 }

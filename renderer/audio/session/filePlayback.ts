@@ -105,7 +105,7 @@ export function createFilePlayback({
 
   /** The start of a playback counts as long as no other request has taken its place. */
   function beginStart(element: HTMLMediaElement | null): PlaybackStart {
-    start = { pending: true, element, pcmRecoveryAttempted: false };
+    start = { pending: true, element, recoveredAtSeconds: null };
     return start;
   }
 

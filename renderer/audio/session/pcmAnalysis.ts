@@ -27,7 +27,8 @@ export interface AudioSourceSnapshot extends PcmSourceSnapshot {
 export interface PlaybackStart {
   pending: boolean;
   readonly element: HTMLMediaElement | null;
-  pcmRecoveryAttempted: boolean;
+  /** When its analysis was last begun anew, in the context's time. */
+  recoveredAtSeconds: number | null;
 }
 
 /**
@@ -35,6 +36,8 @@ export interface PlaybackStart {
  * heard of it, or gets its buffers back too late. What is still to sound can be analysed all the same.
  */
 const RECOVERABLE_FAILURES = ['context-frame-gap', 'late-or-invalid-command', 'late-start', 'pool-exhausted'];
+
+const RECOVERY_INTERVAL_SECONDS = 5;
 
 /** Where no sound waits for the analysis, its start can leave an overloaded machine more time. */
 export const UNHURRIED_FRAMES = 2048;
@@ -145,12 +148,15 @@ export function createPcmAnalysis({
       asked &&
       start &&
       !start.pending &&
-      !start.pcmRecoveryAttempted &&
       bufferSource &&
       source.read().kind === 'file' &&
       context?.state === 'running';
     if (!recoverable) return false;
-    start.pcmRecoveryAttempted = true;
+    // A machine that fails again at once needs rest more than another worker.
+    const { recoveredAtSeconds } = start;
+    if (recoveredAtSeconds !== null && context.currentTime - recoveredAtSeconds < RECOVERY_INTERVAL_SECONDS)
+      return false;
+    start.recoveredAtSeconds = context.currentTime;
     try {
       if (!(await asked.prepare(readSource()))) return false;
       const now = readActive();

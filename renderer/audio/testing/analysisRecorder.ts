@@ -5,8 +5,7 @@ import {
   type PreparedPcmInput,
   validatePcmInput,
 } from '#engine';
-import type { PcmAnalysisConsumer } from '../pcmAnalysisConsumer';
-import type { AudioSession } from '../session/audioSession';
+import type { PcmAnalysisConsumer, PcmAnalysisSession } from '../pcmAnalysisConsumer';
 
 /** Stands where the feature worker does: keeps a copy of each block, and gives its buffers back at once. */
 const WORKER = `
@@ -30,7 +29,7 @@ export interface AnalysedAudio {
 }
 
 /** An analysis that only records what it is given, in a worker of its own like the real one. */
-export function createAnalysisRecorder(audioSession: AudioSession) {
+export function createAnalysisRecorder(audioSession: PcmAnalysisSession) {
   const calls: string[] = [];
   const events: PcmInputEvent[] = [];
   const workers: Worker[] = [];
@@ -146,7 +145,10 @@ export function createAnalysisRecorder(audioSession: AudioSession) {
     /** What the session asked for, in order. */
     calls,
     events,
-    start: () => audioSession.bindPcmConsumer(consumer),
+    start(): boolean {
+      audioSession.bindPcmConsumer(consumer);
+      return true;
+    },
     /** What the newest worker was given. */
     read: (): Promise<AnalysedAudio> =>
       new Promise((resolve) => {

@@ -1,3 +1,4 @@
+import type { AudioFeatureRuntime } from '../audioFeatureRuntime';
 import { createAudioSession } from '../session/audioSession';
 import { type AnalysedAudio, createAnalysisRecorder } from './analysisRecorder';
 import { type HeardAudio, plugInAudioDevice } from './heardAudio';
@@ -5,16 +6,20 @@ import { type HeardAudio, plugInAudioDevice } from './heardAudio';
 /** A session on an audio device of its own, with an analysis that records what it gets. */
 export function openSoundCheck(sampleRate = 48000) {
   const device = plugInAudioDevice({ sampleRate });
+  let analysis!: ReturnType<typeof createAnalysisRecorder>;
   const session = createAudioSession({
-    createFeatureRuntime: (_, { audioSession }) => createAnalysisRecorder(audioSession),
+    createFeatureRuntime(_, { audioSession } = {}) {
+      analysis = createAnalysisRecorder(audioSession!);
+      return analysis as unknown as AudioFeatureRuntime;
+    },
   });
   return {
     device,
     session,
-    analysis: session.featureRuntime,
+    analysis,
     async close(): Promise<void> {
       await session.dispose();
-      session.featureRuntime.dispose();
+      analysis.dispose();
       await device.unplug();
     },
   };
