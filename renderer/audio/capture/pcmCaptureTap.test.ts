@@ -24,8 +24,8 @@ function runTap(options: Partial<PcmCaptureOptions> = {}) {
     sampleRate: 48000,
     readFrame: () => frame - clockLag,
     nodePort: {
-      postMessage(message: PcmLoanMessage | PcmLifecycleEvent, transfer: Transferable[] = []) {
-        const posted = structuredClone(message, { transfer });
+      postMessage(message, transfer = []) {
+        const posted = structuredClone(message as PcmLoanMessage | PcmLifecycleEvent, { transfer });
         if (posted.type !== 'pcm') {
           events.push(posted);
           return;

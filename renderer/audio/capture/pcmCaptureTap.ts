@@ -64,7 +64,7 @@ export function createPcmCaptureTap({
   /** The audio clock; it may lag behind what has been rendered. */
   readonly readFrame: () => number;
   /** The way to the page's own thread. */
-  readonly nodePort: Pick<MessagePort, 'postMessage'>;
+  readonly nodePort: { postMessage(message: object, transfer?: Transferable[]): void };
 }) {
   const { protocolVersion, workerGeneration, sourceGeneration, timelineRevision, processingRevision } =
     options;
