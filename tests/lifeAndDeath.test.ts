@@ -86,7 +86,6 @@ test('an application without its pages says so, and gives its lock back', async 
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(/index\.html/);
   expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);
-  // The browser may still be tidying up behind it.
-  for (const folder of [damaged, launch.dataFolder])
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+  await until('the browser has followed', () => !processesOf(launch.dataFolder));
+  for (const folder of [damaged, launch.dataFolder]) rmSync(folder, { recursive: true, force: true });
 });
