@@ -19,6 +19,8 @@ import { createScreenPass, screenPassUv } from './screenPass';
 type SmaaInternals = {
   readonly _invSize: UniformNode<'vec2'>;
   readonly _edgesTextureUniform: TextureNode;
+  readonly _areaTextureUniform: TextureNode;
+  readonly _searchTextureUniform: TextureNode;
   readonly _materialEdges: NodeMaterial;
   readonly _materialWeights: NodeMaterial;
   setup(builder: { getSharedContext: () => object }): unknown;
@@ -65,11 +67,17 @@ function blendNeighbour(color: Texture, weights: Texture, texelSize: Node<'vec2'
   })();
 }
 
+/** The library's two tables. They take a moment to load, so all pipelines of a page share the first ones. */
+let tables: { readonly area: Texture; readonly search: Texture } | null = null;
+
 export function createHalfFloatEdgesSmaa(input: Texture, formats: PostFormats): HalfFloatEdgesSmaa {
   const edges = createPostTarget('TesselSMAA.edges.rg16f', formats.weights, { format: RGFormat });
   const weights = createPostTarget('TesselSMAA.weights', formats.weights);
   const library = smaa(texture(input, screenPassUv)) as unknown as SmaaInternals;
   library._edgesTextureUniform.value = edges.texture;
+  tables ??= { area: library._areaTextureUniform.value, search: library._searchTextureUniform.value };
+  library._areaTextureUniform.value = tables.area;
+  library._searchTextureUniform.value = tables.search;
   library.setup({ getSharedContext: () => ({}) });
   const edgesPass = createScreenPass('TesselSMAA_edges', library._materialEdges.fragmentNode as Node<'vec4'>);
   const weightsPass = createScreenPass(

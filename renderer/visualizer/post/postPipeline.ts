@@ -43,6 +43,8 @@ export type PipelineOptions = {
   /** A resolved profile, or the wishes that make one. */
   renderProfile?: unknown;
   checkpointAovMode?: unknown;
+  /** For pictures that are drawn once: nothing in them waits for what an earlier frame found out. */
+  drawsStills?: boolean;
 };
 
 /** What one pipeline is built of; the backend and the profile decide. */
@@ -50,6 +52,7 @@ type PipelinePlan = {
   readonly renderProfile: RenderQualityProfile;
   readonly checkpointAovMode: CheckpointAovMode;
   readonly isFallback: boolean;
+  readonly drawsStills: boolean;
 };
 
 export function normalizeCheckpointAovMode(value: unknown): CheckpointAovMode {
@@ -73,7 +76,7 @@ function createPostPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile, checkpointAovMode, isFallback }: PipelinePlan,
+  { renderProfile, checkpointAovMode, isFallback, drawsStills }: PipelinePlan,
 ): BuiltPipeline {
   const { carrierTruthEnabled } = renderProfile;
   const capturesCheckpoints = checkpointAovMode !== 'off';
@@ -153,9 +156,10 @@ function createPostPipeline(
   function drawBloom(width: number, height: number, bounds: Readonly<ScreenBounds>): boolean {
     if (!(bloom && bloomWatch) || bloomUniforms.enabled.value === 0 || bloom.strength.value === 0)
       return false;
-    bloomWatch.look(renderer, width, height, bounds);
-    // A capture is drawn once, so it can't wait for an answer.
-    if (!(capturesCheckpoints || bloomWatch.seesLight())) return false;
+    if (!drawsStills) {
+      bloomWatch.look(renderer, width, height, bounds);
+      if (!bloomWatch.seesLight()) return false;
+    }
     bloom.render(renderer, width, height);
     return true;
   }
@@ -262,13 +266,14 @@ export function createWebGpuPostPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile = null, checkpointAovMode = 'off' }: PipelineOptions = {},
+  { renderProfile = null, checkpointAovMode = 'off', drawsStills = false }: PipelineOptions = {},
 ): BuiltPipeline | null {
   if (isWebGl(renderer)) return null;
   return createPostPipeline(renderer, scene, camera, {
     renderProfile: readPipelineRenderProfile(renderProfile),
     checkpointAovMode: normalizeCheckpointAovMode(checkpointAovMode),
     isFallback: false,
+    drawsStills,
   });
 }
 
@@ -277,12 +282,13 @@ export function createWebGlFallbackPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile = null }: Pick<PipelineOptions, 'renderProfile'> = {},
+  { renderProfile = null, drawsStills = false }: Omit<PipelineOptions, 'checkpointAovMode'> = {},
 ): BuiltPipeline | null {
   if (!isWebGl(renderer)) return null;
   return createPostPipeline(renderer, scene, camera, {
     renderProfile: readPipelineRenderProfile(renderProfile),
     checkpointAovMode: 'off',
     isFallback: true,
+    drawsStills,
   });
 }

@@ -1,0 +1,159 @@
+import {
+  ACESFilmicToneMapping,
+  PerspectiveCamera,
+  RenderTarget,
+  Scene,
+  UnsignedByteType,
+  WebGPURenderer,
+} from 'three/webgpu';
+import type { CompleteAudioFeatureModel, VolumeShape } from '#engine';
+import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
+import { createCymaticFieldCache } from '../field/cymaticFieldCache';
+import { applyOutputTopology } from '../post/outputTopology';
+import type { OutputMode } from '../post/postNodes';
+import {
+  type BuiltPipeline,
+  createWebGlFallbackPipeline,
+  createWebGpuPostPipeline,
+} from '../post/postPipeline';
+import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
+import { createRaymarchUniforms } from '../volume/raymarchUniforms';
+import {
+  applyRaymarchVolumeShape,
+  createRaymarchVolumeMesh,
+  resolveLongestSampleInterval,
+  setRaymarchVolumeSteps,
+} from '../volume/raymarchVolumeMesh';
+
+/** One instant of sound, and every choice that changes how it looks. */
+export type PictureOrder = {
+  readonly model: CompleteAudioFeatureModel;
+  readonly volumeShape?: VolumeShape;
+  readonly outputMode?: OutputMode;
+  readonly traaEnabled?: boolean;
+  readonly smaaEnabled?: boolean;
+  readonly steps?: number;
+  readonly eye?: readonly [number, number, number];
+};
+
+/** Draws pictures off the screen, from the sound's model to the last pixel. */
+export type PictureStudio = {
+  /** Red, green, blue and alpha, a byte each, first row on top; light is premultiplied. */
+  readonly draw: (order: PictureOrder) => Promise<Uint8Array>;
+  readonly close: () => Promise<void>;
+};
+
+/** Frames until the temporal mean of a still picture has settled. */
+const TEMPORAL_FRAMES = 32;
+
+/** WebGL keeps the lowest row first. */
+function turnRows(pixels: Uint8Array, width: number): Uint8Array {
+  const turned = new Uint8Array(pixels.length);
+  const stride = 4 * width;
+  for (let offset = 0; offset < pixels.length; offset += stride) {
+    turned.set(pixels.subarray(offset, offset + stride), pixels.length - offset - stride);
+  }
+  return turned;
+}
+
+export async function openPictureStudio({
+  width,
+  height,
+  useWebGL = false,
+}: {
+  width: number;
+  height: number;
+  useWebGL?: boolean;
+}): Promise<PictureStudio> {
+  const renderer = new WebGPURenderer({ forceWebGL: useWebGL, depth: false });
+  await renderer.init();
+  renderer.toneMapping = ACESFilmicToneMapping;
+  const screen = new RenderTarget(width, height, { type: UnsignedByteType, depthBuffer: false });
+  renderer.setOutputRenderTarget(screen);
+
+  const uniforms = createRaymarchUniforms();
+  const radius = uniforms.uRadius.value;
+  const source = createBroadbandFieldSource({ getApertureRadius: () => radius, useWebGL });
+  const fieldCache = createCymaticFieldCache({
+    radius: uniforms.uRadius,
+    evaluateAperture: source.evaluateAperture,
+    prepareAperture: source.prepare,
+    getApertureRevision: () => source.read().revision,
+    useWebGL,
+  });
+  const plasmaProfileLookup = createPlasmaProfileLookup({
+    maximumIntervalWidthWorld: resolveLongestSampleInterval(radius),
+  });
+  const volume = createRaymarchVolumeMesh({ radius, fieldCache, plasmaProfileLookup, uniforms });
+  const scene = new Scene().add(volume);
+  const camera = new PerspectiveCamera(65, width / height, 0.1, 100);
+  const pipelines = new Map<boolean, BuiltPipeline>();
+  let pictures = 0;
+
+  function providePipeline(traaEnabled: boolean): BuiltPipeline {
+    const build = useWebGL ? createWebGlFallbackPipeline : createWebGpuPostPipeline;
+    const built =
+      pipelines.get(traaEnabled) ??
+      build(renderer, scene, camera, { renderProfile: { traaEnabled }, drawsStills: true });
+    if (!built) throw new Error('The renderer runs on another backend than asked for');
+    pipelines.set(traaEnabled, built);
+    return built;
+  }
+
+  /** Starts the observer anew on one observation. */
+  async function show({ topology, observation }: CompleteAudioFeatureModel, volumeShape: VolumeShape) {
+    pictures++;
+    // Each picture is the beginning of a timeline of its own: sounds may come in any order.
+    source.upload({ topology: { ...topology, timelineRevision: pictures }, observation });
+    if (pictures === 1) {
+      await source.compile(renderer);
+      await fieldCache.compile(renderer);
+    }
+    fieldCache.bake(renderer, {
+      boundaryMode: topology.boundaryMode,
+      volumeShape,
+      observationTimeSeconds: observation.endSample / topology.sampleRate,
+      observationAdvancing: true,
+      geometryExposureSeconds: 0.4,
+      observationResetToken: `picture ${pictures}`,
+      observationCheckpointKey: null,
+      modalFieldSpectralSeedDirection: [1, 0],
+    });
+    fieldCache.updatePresentationCache(renderer);
+  }
+
+  return {
+    async draw({
+      model,
+      volumeShape = 'sphere',
+      outputMode = 'opaque',
+      traaEnabled = false,
+      smaaEnabled = true,
+      steps = 70,
+      eye = [4.5, 4.5, 4.5],
+    }) {
+      await show(model, volumeShape);
+      applyRaymarchVolumeShape(volume, volumeShape);
+      setRaymarchVolumeSteps(volume, steps);
+      camera.position.set(...eye);
+      camera.lookAt(0, 0, 0);
+      const { pipeline, postNodes } = providePipeline(traaEnabled);
+      applyOutputTopology(pipeline, postNodes, { outputMode, smaaEnabled });
+      pipeline.render({ width, height });
+      // The tables of the edge smoothing arrive in a task of their own.
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      for (let count = traaEnabled ? TEMPORAL_FRAMES : 1; count > 0; count--)
+        pipeline.render({ width, height });
+      const pixels = (await renderer.readRenderTargetPixelsAsync(screen, 0, 0, width, height)) as Uint8Array;
+      return useWebGL ? turnRows(pixels, width) : pixels;
+    },
+
+    async close() {
+      for (const { pipeline } of pipelines.values()) pipeline.dispose();
+      for (const resource of [fieldCache, source, plasmaProfileLookup, volume.geometry, screen])
+        resource.dispose();
+      for (const material of volume.userData.raymarchMaterialCache.values()) material.dispose();
+      await renderer.dispose();
+    },
+  };
+}
