@@ -39,7 +39,6 @@ function SegmentedControl({ control, value, onChange, help }: ControlRowProps) {
       <div aria-labelledby={labelId} className="segmented" role="radiogroup" style={style}>
         {selected >= 0 && <span aria-hidden="true" className="segmented-highlight" />}
         {options.map(([name, option], index) => (
-          // biome-ignore lint/a11y/useSemanticElements: one button an option, pressed as often as people like
           <button
             aria-checked={index === selected}
             key={name}

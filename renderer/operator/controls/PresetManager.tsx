@@ -1,5 +1,6 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import type { PresetList } from '#engine';
+import { useArmed } from '../useArmed';
 import { RenameIcon } from './icons';
 import { PresetRenameField } from './PresetRenameField';
 import { PresetSlotInput } from './PresetSlotInput';
@@ -29,23 +30,19 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
   const selectAllRef = useRef<HTMLInputElement>(null);
   const anchor = useRef<number | null>(null);
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
-  const [isArmed, setIsArmed] = useState(false);
+  const [armed, setArmed] = useArmed<true>(PRESET_DELETE_ARM_MS);
+  const isArmed = armed !== null;
   const [rename, setRename] = useState<Rename | null>(null);
   const selected = presets.filter(({ name }) => ticked.has(name));
   const areAllSelected = selected.length === presets.length;
 
   useEffect(() => rootRef.current?.focus(), []);
   useEffect(() => {
-    if (!isArmed) return;
-    const timer = setTimeout(() => setIsArmed(false), PRESET_DELETE_ARM_MS);
-    return () => clearTimeout(timer);
-  }, [isArmed]);
-  useEffect(() => {
     if (selectAllRef.current) selectAllRef.current.indeterminate = selected.length > 0 && !areAllSelected;
   }, [selected.length, areAllSelected]);
 
   const select = (names: Iterable<string>) => {
-    setIsArmed(false);
+    setArmed(null);
     setTicked(new Set(names));
   };
 
@@ -63,7 +60,7 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
   };
 
   const pressDelete = () => {
-    setIsArmed(!isArmed);
+    setArmed(isArmed ? null : true);
     if (!isArmed) return;
     onDelete(selected.map(({ name }) => name));
     setTicked(new Set());
@@ -145,7 +142,7 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
                     aria-label={`Rename ${name}`}
                     className="preset-rename-button"
                     onClick={() => {
-                      setIsArmed(false);
+                      setArmed(null);
                       setRename({ name, text: name, error: null });
                     }}
                     title="Rename"
