@@ -4,7 +4,7 @@ import { buildCosineProjection } from './cosineProjection';
 import { type ApertureRequest, createFieldSynthesis } from './fieldSynthesis';
 import { buildResponseGains } from './responseGains';
 import { createShellPairMatrix } from './shellPairMatrix';
-import { finishWork, finishWorkInSlices, type SlicedWork } from './slicedWork';
+import { finishWork, finishWorkInSlices, type SlicedWork, startInTurn } from './slicedWork';
 import { createSpectralResolvent } from './spectralResolvent';
 
 type Observation = Pick<
@@ -111,7 +111,11 @@ export function createBroadbandFieldChain(
       stages ??= await finishWorkInSlices(work, () => isDisposed || stages !== null);
       if (isDisposed) return;
       const { resolvent, pairs, synthesis } = ready();
-      await Promise.all([resolvent, pairs, synthesis].map((stage) => stage.compile(renderer)));
+      await startInTurn(
+        [resolvent, pairs, synthesis].flatMap(({ kernels }) =>
+          kernels.map((kernel) => () => kernel.compile(renderer)),
+        ),
+      );
     },
     prepare(renderer) {
       const { resolvent, pairs, synthesis } = ready();

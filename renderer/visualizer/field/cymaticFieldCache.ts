@@ -28,6 +28,7 @@ import { createObserverPresentation } from './observerPresentation';
 import type { ObserverPresentation } from './observerSampler';
 import { createOffscreenPass } from './offscreenPass';
 import { resolveField } from './resolvedField';
+import { startInTurn } from './slicedWork';
 import { triplePlace } from './sortedPlaces';
 
 /**
@@ -163,12 +164,17 @@ export function createCymaticFieldCache({
     async compile(renderer) {
       if (isDisposed) return;
       chooseType(renderer);
-      await Promise.all([
-        readyResolving().compile(renderer),
-        seeding.compile(renderer, nextState),
-        evolving.compile(renderer, nextState),
-        presentation.compile(renderer),
+      // Bakes may go on meanwhile, so the observer's own textures are no place to try shaders out.
+      const trial = createObserverTarget(1, 1);
+      for (const texture of trial.textures) texture.type = state.texture.type;
+      const kernel = readyResolving();
+      await startInTurn([
+        () => kernel.compile(renderer),
+        () => seeding.compile(renderer, trial),
+        () => evolving.compile(renderer, trial),
+        () => presentation.compile(renderer),
       ]);
+      trial.dispose();
     },
 
     bake(renderer, parameters) {

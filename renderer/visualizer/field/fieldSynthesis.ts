@@ -105,8 +105,9 @@ export function createFieldSynthesis({
   });
   const entries = createUploadTable({ length: Math.max(1, projection.entries.length / 4), useWebGL });
   for (let at = 0; at < projection.entries.length; at += 4) {
-    const [low, high, pressure, velocity] = projection.entries.subarray(at, at + 4);
-    entries.data.set([shellPairEntry(low!, high!), pressure!, velocity!], at);
+    entries.data[at] = shellPairEntry(projection.entries[at]!, projection.entries[at + 1]!);
+    entries.data[at + 1] = projection.entries[at + 2]!;
+    entries.data[at + 2] = projection.entries[at + 3]!;
   }
   const triples = createListTable(
     order.map((triple) => [offsets[triple]!, offsets[triple + 1]! - offsets[triple]!]),
@@ -283,9 +284,7 @@ export function createFieldSynthesis({
     render(renderer: WebGPURenderer) {
       for (const kernel of kernels) kernel.run(renderer);
     },
-    async compile(renderer: WebGPURenderer) {
-      await Promise.all(kernels.map((kernel) => kernel.compile(renderer)));
-    },
+    kernels,
     dispose() {
       for (const resource of [...kernels, ...tables]) resource.dispose();
     },

@@ -35,6 +35,7 @@ export interface GpuKernel {
   run(renderer: WebGPURenderer): void;
   /** Runs only so often from now on. Entries that are then not stored keep what they held. */
   setInvocations(count: number): void;
+  /** Makes the shader ready and runs it once, so that the first run that counts is as quick as all others. */
   compile(renderer: WebGPURenderer): Promise<void>;
   dispose(): void;
 }
@@ -93,15 +94,24 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
       })()
         .compute(invocations, [invocations < FEW_RUNS ? 16 : 64])
         .setName(name);
+      let isDisposed = false;
+      const run = (renderer: WebGPURenderer) => {
+        renderer.compute(kernel);
+      };
       return {
-        run: (renderer) => {
-          renderer.compute(kernel);
-        },
+        run,
         setInvocations: (count) => {
           kernel.count = count;
         },
-        compile: (renderer) => renderer.compileComputeAsync(kernel),
-        dispose: () => kernel.dispose(),
+        async compile(renderer) {
+          await renderer.compileComputeAsync(kernel);
+          // The first run brings the tables to the GPU.
+          if (!isDisposed) run(renderer);
+        },
+        dispose() {
+          isDisposed = true;
+          kernel.dispose();
+        },
       };
     },
     dispose: () => attribute.dispose(),

@@ -40,8 +40,8 @@ export const OBSERVER_PLANES = ['geometry', 'appearance'] as const;
 
 export type ObserverTextureType = typeof HalfFloatType | typeof FloatType;
 
-export function createObserverTarget(): RenderTarget {
-  const target = new RenderTarget(WIDTH, HEIGHT, {
+export function createObserverTarget(width = WIDTH, height = HEIGHT): RenderTarget {
+  const target = new RenderTarget(width, height, {
     count: OBSERVER_PLANES.length,
     type: HalfFloatType,
     depthBuffer: false,

@@ -76,6 +76,7 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
   })()
     .compute(OCTANT_NODES ** 3 / NODES_TOGETHER, [256])
     .setName('TesselObserverPresentation');
+  let isDisposed = false;
   return {
     observerGeometryTexture: textures[0],
     observerAppearanceTexture: textures[1],
@@ -85,8 +86,12 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     update: (renderer) => {
       renderer.compute(kernel);
     },
-    compile: (renderer) => renderer.compileComputeAsync(kernel),
+    async compile(renderer) {
+      await renderer.compileComputeAsync(kernel);
+      if (!isDisposed) renderer.compute(kernel);
+    },
     dispose() {
+      isDisposed = true;
       kernel.dispose();
       for (const texture of textures) texture.dispose();
     },
@@ -122,6 +127,16 @@ function createCopiedPresentation(state: ObserverTextures): ObserverPresentation
       position: new Vector3(0, 0, slice),
     };
   });
+  let isDisposed = false;
+  function update(renderer: WebGPURenderer) {
+    pass.draw(renderer, slices);
+    textures.forEach((texture, plane) => {
+      for (const { region, position } of places) {
+        renderer.copyTextureToTexture(slices.textures[plane]!, texture, region, position);
+      }
+    });
+  }
+
   return {
     observerGeometryTexture: textures[0],
     observerAppearanceTexture: textures[1],
@@ -133,16 +148,13 @@ function createCopiedPresentation(state: ObserverTextures): ObserverPresentation
         texture.needsUpdate = true;
       }
     },
-    update(renderer) {
-      pass.draw(renderer, slices);
-      textures.forEach((texture, plane) => {
-        for (const { region, position } of places) {
-          renderer.copyTextureToTexture(slices.textures[plane]!, texture, region, position);
-        }
-      });
+    update,
+    async compile(renderer) {
+      await pass.compile(renderer, slices);
+      if (!isDisposed) update(renderer);
     },
-    compile: (renderer) => pass.compile(renderer, slices),
     dispose() {
+      isDisposed = true;
       pass.dispose();
       slices.dispose();
       for (const texture of textures) texture.dispose();

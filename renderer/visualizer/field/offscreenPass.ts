@@ -16,8 +16,8 @@ import { queuePassCompilation } from './passCompilation';
 
 /** A picture that the page computes between frames, for later shaders to read. */
 export interface OffscreenPass {
-  readonly material: NodeMaterial;
   draw(renderer: WebGPURenderer, target: RenderTarget): void;
+  /** Makes the shader ready; the target must be one whose contents don't matter yet. */
   compile(renderer: WebGPURenderer, target: RenderTarget): Promise<void>;
   dispose(): void;
 }
@@ -48,25 +48,33 @@ export function createOffscreenPass(
   mesh.position.z = -1;
   mesh.frustumCulled = false;
   scene.add(mesh);
+  let isDisposed = false;
+
+  function draw(renderer: WebGPURenderer, target: RenderTarget) {
+    const previousTarget = renderer.getRenderTarget();
+    const previousMrt = renderer.getMRT();
+    const { autoClear } = renderer;
+    try {
+      renderer.autoClear = false;
+      renderer.setRenderTarget(target);
+      renderer.setMRT(null);
+      renderer.render(scene, camera);
+    } finally {
+      renderer.autoClear = autoClear;
+      renderer.setRenderTarget(previousTarget);
+      renderer.setMRT(previousMrt);
+    }
+  }
+
   return {
-    material,
-    draw(renderer, target) {
-      const previousTarget = renderer.getRenderTarget();
-      const previousMrt = renderer.getMRT();
-      const { autoClear } = renderer;
-      try {
-        renderer.autoClear = false;
-        renderer.setRenderTarget(target);
-        renderer.setMRT(null);
-        renderer.render(scene, camera);
-      } finally {
-        renderer.autoClear = autoClear;
-        renderer.setRenderTarget(previousTarget);
-        renderer.setMRT(previousMrt);
-      }
+    draw,
+    async compile(renderer, target) {
+      await queuePassCompilation(renderer, { scene, camera, target });
+      // Drivers finish a shader when it first draws, which can take longer than a frame.
+      if (!isDisposed) draw(renderer, target);
     },
-    compile: (renderer, target) => queuePassCompilation(renderer, { scene, camera, target }),
     dispose() {
+      isDisposed = true;
       material.dispose();
       geometry.dispose();
     },

@@ -177,9 +177,7 @@ export function createShellPairMatrix({
       pairing.run(renderer);
     },
     render: (renderer: WebGPURenderer) => summing.run(renderer),
-    async compile(renderer: WebGPURenderer) {
-      await Promise.all([pairing.compile(renderer), summing.compile(renderer)]);
-    },
+    kernels: [pairing, summing],
     dispose() {
       for (const resource of [pairing, summing, phases, moments, blocks, partialSums, table])
         resource.dispose();

@@ -14,6 +14,12 @@ export function finishWork<Result>(work: SlicedWork<Result>): Result {
   }
 }
 
+/** Lets the page go on with frames and events. */
+const breathe = () =>
+  new Promise<void>((resolve) => {
+    setTimeout(resolve, 0);
+  });
+
 /** Works off at most a slice at a time and lets the page breathe in between; stops when `isCancelled` says so. */
 export async function finishWorkInSlices<Result>(work: SlicedWork<Result>, isCancelled: () => boolean) {
   for (;;) {
@@ -22,9 +28,19 @@ export async function finishWorkInSlices<Result>(work: SlicedWork<Result>, isCan
       const { done, value } = work.next();
       if (done) return value as Result;
     } while (performance.now() < sliceEnd);
-    await new Promise<void>((resolve) => {
-      setTimeout(resolve, 0);
-    });
+    await breathe();
     if (isCancelled()) return null;
   }
+}
+
+/** Starts tasks one after the other, with a breath before each, and waits for all: what they wait for may overlap. */
+export async function startInTurn(tasks: readonly (() => Promise<unknown>)[]): Promise<void> {
+  const running: Promise<unknown>[] = [];
+  for (const task of tasks) {
+    await breathe();
+    const result = task();
+    result.catch(() => {}); // told below
+    running.push(result);
+  }
+  await Promise.all(running);
 }

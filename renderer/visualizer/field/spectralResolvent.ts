@@ -178,7 +178,7 @@ export function createSpectralResolvent({
       isPending = false;
       return true;
     },
-    compile: (renderer: WebGPURenderer) => kernel.compile(renderer),
+    kernels: [kernel],
     dispose() {
       for (const resource of [kernel, input, inputGains, boundaryGains, shells, steepResponses, output]) {
         resource.dispose();
