@@ -1,6 +1,7 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTessel, type TesselApp, until } from './tesselApp';
 
@@ -50,4 +51,20 @@ test('a frame inside the page has no way to the main process', async () => {
     return inside;
   });
   expect(seen).toBe('undefined');
+});
+
+test('the page gets the demo track as it ships, and can play it', async () => {
+  const track = await tessel.page.evaluate(async () => {
+    const { dataBase64, ...facts } = await desktopApi!.demoAudio.readFile();
+    const bytes = Uint8Array.from(atob(dataBase64), (letter) => letter.charCodeAt(0));
+    const { duration } = await new OfflineAudioContext(2, 1, 48_000).decodeAudioData(bytes.buffer.slice(0));
+    return { ...facts, byteCount: bytes.length, lastsAMinute: duration >= 60 };
+  });
+  expect(track).toEqual({
+    name: 'tessel-demo.mp3',
+    type: 'audio/mpeg',
+    lastModified: 0,
+    byteCount: statSync(fileURLToPath(new URL('../public/audio/tessel-demo.mp3', import.meta.url))).size,
+    lastsAMinute: true,
+  });
 });
