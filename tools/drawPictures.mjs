@@ -4,7 +4,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { openDevelopmentPage } from './developmentPage.mjs';
+import { openModulePage } from './pageModule.mjs';
 import { ROOT } from './prepare.mjs';
 
 const { values } = parseArgs({
@@ -41,14 +41,13 @@ const variants = CHOICES.reduce(
   // WebGL2 has no temporal anti-aliasing.
 ).filter(({ order }) => !(order.useWebGL && order.traaEnabled));
 
-const { page, close } = await openDevelopmentPage('visualizer/pictures/index.html');
-await page.waitForFunction(() => 'drawPng' in globalThis, null, { timeout: 120_000 });
+const { page, call, close } = await openModulePage();
 mkdirSync(values.folder, { recursive: true });
 const drawn = [];
 for (const sound of values.sounds.split(',')) {
   for (const { name, order } of variants) {
     const wish = { ...order, sound, width, height, steps: Number(values.steps) };
-    const png = await page.evaluate((asked) => globalThis.drawPng(asked), wish);
+    const png = await call('tests/pictures/drawModel.ts', 'drawModel', wish);
     const title = [sound, ...name].join('-');
     writeFileSync(join(values.folder, `${title}.png`), Buffer.from(png, 'base64'));
     drawn.push({ title, png });

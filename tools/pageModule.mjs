@@ -15,7 +15,10 @@ export async function openModulePage({ browserFlags = [] } = {}) {
     logLevel: 'error',
     define: { DEV_BUILD: 'true' },
     server: { host: '127.0.0.1', port: 0, hmr: false, watch: null },
-    optimizeDeps: { noDiscovery: true, include: ['three', 'three/tsl', 'three/webgpu'] },
+    optimizeDeps: {
+      noDiscovery: true,
+      include: ['three', 'three/addons/tsl/display/SMAANode.js', 'three/tsl', 'three/webgpu'],
+    },
     plugins: [
       {
         name: 'empty-page',

@@ -1,6 +1,9 @@
-// The page behind `node tools/drawPictures.mjs`: draws what it is asked for and hands back PNG files.
-import { readRecordedModel } from '../../../tests/sounds/recordedModel';
-import { openPictureStudio, type PictureOrder, type PictureStudio } from './pictureStudio';
+import {
+  openPictureStudio,
+  type PictureOrder,
+  type PictureStudio,
+} from '../../renderer/visualizer/pictures/pictureStudio';
+import { readRecordedModel } from '../sounds/recordedModel';
 
 type Wish = Omit<PictureOrder, 'model'> & {
   readonly sound: Parameters<typeof readRecordedModel>[0];
@@ -26,11 +29,10 @@ async function encodePng(pixels: Uint8Array, width: number, height: number): Pro
   return String(file.result).replace(/^.*,/, '');
 }
 
-async function drawPng({ sound, useWebGL, width, height, ...choices }: Wish): Promise<string> {
+/** Draws a recorded sound and hands back a PNG file in Base64. */
+export async function drawModel({ sound, useWebGL, width, height, ...choices }: Wish): Promise<string> {
   const studio = studios.get(useWebGL) ?? openPictureStudio({ width, height, useWebGL });
   studios.set(useWebGL, studio);
   const pixels = await (await studio).draw({ model: readRecordedModel(sound), ...choices });
   return encodePng(pixels, width, height);
 }
-
-Object.assign(globalThis, { drawPng });
