@@ -218,6 +218,8 @@ export function createAudioSession({
   }
 
   async function dispose(): Promise<void> {
+    // At once, so that whoever begins anew meanwhile keeps the callback that it sets.
+    playback.setEndedCallback(null);
     playback.silenceRetiring();
     analysis.readConsumer()?.invalidate('audio-session-disposed');
     analysis.releaseBus();

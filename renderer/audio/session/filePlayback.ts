@@ -438,7 +438,6 @@ export function createFilePlayback({
     isPlaying: () => voice.read() !== null || isStreamPlaying(),
     readDecodedSampleRate: () => (loaded.kind === 'file' ? loaded.buffer.sampleRate : null),
     dispose(): void {
-      onEnded = null;
       binding.release();
       unload();
     },

@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { subscribeControlsCommand } from '../../host/controlsEvents';
+import { openSoundCheck } from '../testing/soundCheck';
+import { createNoise, createWaveFile } from '../testing/waveFile';
+import { type AudioRuntimeOptions, createAudioRuntime } from './audioRuntime';
+import type { AudioRuntime } from './audioRuntimeContexts';
+
+const waveFile = (name: string, seconds = 0.3) =>
+  createWaveFile(createNoise(Math.round(48000 * seconds)), 48000, name);
+const waitFor = (condition: () => unknown) =>
+  vi.waitFor(() => expect(condition()).toBeTruthy(), { timeout: 20_000, interval: 5 });
+
+let check: ReturnType<typeof openSoundCheck>;
+let stop: () => void;
+let now: () => AudioRuntime;
+
+function open(options: Partial<AudioRuntimeOptions> = {}): void {
+  const runtime = createAudioRuntime({ session: check.session, ...options });
+  stop = runtime.start();
+  now = () => runtime.describe(runtime.readState());
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  check = openSoundCheck();
+});
+afterEach(async () => {
+  stop();
+  await check.close();
+  vi.restoreAllMocks();
+});
+
+describe('files', () => {
+  test('queue, and follow one another until one is told to wait', async () => {
+    open();
+    expect(now().showDemoIntroduction).toBe(true);
+    const files = ['a.wav', 'b.wav', 'c.wav'].map((name) => waveFile(name));
+    expect(await now().openAudioFiles(files)).toBe(true);
+    expect(now()).toMatchObject({ fileName: 'a.wav', isPlaying: true, activeLocalFileQueueIndex: 0 });
+    expect(now()).toMatchObject({ showDemoIntroduction: false, lastSourceKind: 'file' });
+    await waitFor(() => now().activeLocalFileQueueIndex === 1 && now().isPlaying);
+    now().toggleLocalFileQueueAutoplay();
+    await waitFor(() => !now().isPlaying);
+    expect(now()).toMatchObject({ fileName: 'b.wav', isAudioLoaded: true, hasNextLocalFile: true });
+
+    expect(await now().restartOrLoadPreviousLocalFile()).toBe(true);
+    expect(now()).toMatchObject({ fileName: 'a.wav', isPlaying: false });
+    expect(now().recentUploads.map(({ name }) => name)).toEqual(['a.wav', 'b.wav', 'c.wav']);
+    await now().openAudioFiles([waveFile('d.wav')]);
+    expect(now()).toMatchObject({ activeLocalFileQueueIndex: 3, hasNextLocalFile: false });
+  });
+
+  test('pause while someone drags through them, and go on from there', async () => {
+    open();
+    await now().openAudioFiles([waveFile('long.wav', 5)]);
+    await now().beginScrub(1);
+    expect(now()).toMatchObject({ isScrubbing: true, scrubPreviewSeconds: 1, isPlaying: false });
+    now().previewScrub(99);
+    expect(now().scrubPreviewSeconds).toBe(5);
+    await now().commitScrub(2);
+    expect(now()).toMatchObject({ isScrubbing: false, isPlaying: true });
+    expect(check.session.getTransportState().currentTimeSeconds).toBeGreaterThanOrEqual(2);
+  });
+
+  test('overtake a demo that is still on its way, which is loaded once however often it is asked for', async () => {
+    const demoAudioFileLoader = vi.fn(async () => waveFile('tessel-demo.mp3', 1));
+    open({ demoAudioFileLoader });
+    const demos = [now().loadDemoAudioFile(), now().loadDemoAudioFile({ autoPlay: false })];
+    expect(await Promise.all(demos)).toMatchObject([{ ok: true, fileName: 'tessel-demo.mp3' }, { ok: true }]);
+    expect(demoAudioFileLoader).toHaveBeenCalledOnce();
+
+    await now().openAudioFiles([waveFile('a.wav', 1)]);
+    const demo = now().loadDemoAudioFile();
+    await now().openAudioFiles([waveFile('b.wav', 1)]);
+    expect(await demo).toMatchObject({
+      ok: false,
+      cancelled: true,
+      error: 'Demo audio load was superseded.',
+    });
+    expect(now().fileName).toBe('b.wav');
+  });
+
+  test('come from the page itself when a probe names an address', async () => {
+    open();
+    const fileUrl = URL.createObjectURL(waveFile('probe.wav'));
+    expect(await now().loadProbeAudioFile({ fileUrl })).toMatchObject({
+      ok: true,
+      fileName: 'probe-audio.mp3',
+    });
+    expect(await now().loadProbeAudioFile({ fileUrl: 'http://127.0.0.2/a.mp3' })).toMatchObject({
+      ok: false,
+    });
+  });
+});
+
+describe('an input device', () => {
+  const firstDevice = async () => {
+    await waitFor(() => now().audioDevices.length > 1);
+    return now().audioDevices[1]!;
+  };
+
+  test('takes the place of a file, is remembered, and can be taken back', async () => {
+    open();
+    await now().openAudioFiles([waveFile('a.wav', 3)]);
+    const { deviceId, label } = await firstDevice();
+    expect(await now().startLiveInput(deviceId)).toBe(true);
+    expect(now()).toMatchObject({
+      isLiveInputActive: true,
+      liveInputUiState: 'active',
+      selectedLiveDeviceId: deviceId,
+      selectedLiveDeviceLabel: label,
+      sourceUndo: { stopped: { kind: 'file', label: 'a.wav' } },
+      lastSourceKind: 'live',
+    });
+    await now().undoSourceChange();
+    expect(now()).toMatchObject({ isLiveInputActive: false, isPlaying: true, fileName: 'a.wav' });
+
+    expect(await now().startLiveInput(deviceId)).toBe(true);
+    await now().openAudioFiles([waveFile('b.wav', 1)]);
+    expect(now()).toMatchObject({ fileName: 'b.wav', sourceUndo: { restore: { kind: 'live', deviceId } } });
+  });
+
+  test('that is unplugged ends as disconnected, and one under a new id goes on', async () => {
+    open();
+    const device = await firstDevice();
+    expect(await now().startLiveInput(device.deviceId)).toBe(true);
+    const others = now().audioDevices.filter(({ deviceId }) => deviceId !== device.deviceId);
+    const list = vi.spyOn(navigator.mediaDevices, 'enumerateDevices');
+
+    const replugged = {
+      deviceId: 'new',
+      kind: 'audioinput',
+      label: device.label,
+      groupId: '',
+    } as MediaDeviceInfo;
+    const getStatus = check.session.getStatus;
+    const status = vi.spyOn(check.session, 'getStatus');
+    status.mockImplementation(() => ({ ...getStatus(), selectedLiveInputDeviceId: 'new' }));
+    list.mockResolvedValue([...others, replugged]);
+    navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
+    await waitFor(() => now().selectedSystemDevice === 'new');
+    expect(now().isLiveInputActive).toBe(true);
+
+    status.mockRestore();
+    list.mockResolvedValue(others);
+    navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
+    await waitFor(() => !now().isLiveInputActive);
+    expect(now()).toMatchObject({ liveInputUiState: 'error', liveInputErrorCode: 'device-disconnected' });
+  });
+
+  test('is started by the latest request alone', async () => {
+    open();
+    const [, first, second] = (await firstDevice()) && now().audioDevices;
+    const starts = [now().startLiveInput(first!.deviceId), now().startLiveInput(second!.deviceId)];
+    expect(await Promise.all(starts)).toEqual([false, true]);
+    expect(now()).toMatchObject({ liveInputUiState: 'active', selectedLiveDeviceId: second!.deviceId });
+    await now().stopLiveInput();
+    expect(now()).toMatchObject({ liveInputUiState: 'idle', isLiveInputActive: false });
+  });
+
+  test('is classed and tuned by way of the controls store', async () => {
+    open();
+    const { deviceId } = await firstDevice();
+    await now().setSelectedSystemDevice(deviceId);
+    now().setSelectedLiveInputAnalysisClass('line-feed');
+    expect(now().selectedResolvedLiveInputAnalysisClass).toBe('line-feed');
+    const commands: unknown[] = [];
+    const unsubscribe = subscribeControlsCommand(({ detail }) => commands.push(detail));
+    now().setLiveInputAnalysisClass('acoustic-mic');
+    now().setLiveInputAcousticIntent('vocal');
+    unsubscribe();
+    expect(commands).toEqual([
+      { key: 'liveInputAnalysisClass', value: 'acoustic-mic', persistMode: 'immediate' },
+      { key: 'liveInputAcousticIntent', value: 'vocal', persistMode: 'immediate' },
+    ]);
+    expect(check.session.getLiveInputAnalysisSettings()).toEqual({
+      analysisClass: 'acoustic-mic',
+      acousticIntent: 'vocal',
+      overrides: {},
+    });
+  });
+});
+
+describe('an application', () => {
+  const application = (applicationToken: string, name: string) => ({
+    applicationToken,
+    label: name,
+    identity: { platform: 'darwin', executablePath: `/Applications/${name}`, bundleId: null } as const,
+    scope: 'application' as const,
+    category: 'app' as const,
+    runningOutput: true,
+  });
+  const choose = (applicationToken: string) =>
+    now().startLiveInput({ type: 'application', applicationToken, label: '' });
+
+  test('that quit is found again under its new token, and is never mistaken for another', async () => {
+    let applications = [application('1', 'Player'), application('2', 'Radio')];
+    open({ nativeAudioCapture: { list: async () => ({ available: true, applications, reason: null }) } });
+    const start = vi.spyOn(check.session, 'startLiveInput');
+    await now().refreshNativeSources();
+    // Capturing an application needs the desktop; the choice itself is remembered.
+    expect(await choose('1')).toBe(false);
+    expect(now()).toMatchObject({ liveInputErrorCode: 'capture-unavailable', selectedLiveDeviceLabel: '' });
+
+    applications = [application('3', 'Player')];
+    await choose('2');
+    expect(now().liveInputErrorCode).toBe('source-changed');
+    expect(start).toHaveBeenCalledOnce();
+    await now().refreshNativeSources();
+    applications = [application('4', 'Player')];
+    await choose('3');
+    expect(start).toHaveBeenLastCalledWith(expect.objectContaining({ applicationToken: '4' }));
+
+    applications = [application('5', 'Player'), application('6', 'Player')];
+    await now().refreshNativeSources();
+    expect(now().nativeSelectionIssue).toMatch(/^More than one application/);
+    applications = [];
+    await now().refreshNativeSources();
+    expect(now().nativeSelectionIssue).toMatch(/isn't running/);
+  });
+});

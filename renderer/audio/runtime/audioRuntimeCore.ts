@@ -1,0 +1,157 @@
+import {
+  classifyLiveInputError,
+  type LiveInputErrorCode,
+  type LiveInputRuntimeStatus,
+  type LiveInputUiState,
+  resolveLiveInputRuntimeStatus,
+} from '#engine';
+import { type PageStorage, writeStoredJson } from '../../host/pageStorage';
+import type { AudioSession } from '../session/audioSession';
+import type { AudioSessionStatus, AudioTransportState } from '../session/audioSessionStatus';
+import {
+  type AudioRuntimeState,
+  createAudioRuntimeState,
+  INTRODUCTION_KEY,
+  LAST_SOURCE_KIND_KEY,
+} from './audioRuntimeState';
+import { publishTransportClock } from './transportClock';
+
+type StateListener = (state: AudioRuntimeState, previous: AudioRuntimeState) => void;
+
+/** What the interface asked for stands until the session has answered. */
+const STANDING_UI_STATES: readonly LiveInputUiState[] = ['starting', 'stopping', 'error'];
+
+const NO_TRANSPORT: AudioTransportState = { currentTimeSeconds: 0, durationSeconds: 0, canSeek: false };
+
+function readFailure(status: AudioSessionStatus): LiveInputErrorCode | null {
+  const { kind, phase, terminalReason } = status.sourceSession;
+  if (kind !== 'live' || phase !== 'error') return null;
+  // A track ends by itself only when its device is gone.
+  if (terminalReason === 'track-ended') return 'device-disconnected';
+  return classifyLiveInputError({ code: terminalReason, message: terminalReason });
+}
+
+/** Holds what the interface is shown, and follows the audio session with it. */
+export function createAudioRuntimeCore({
+  session,
+  platform,
+  storage,
+}: {
+  readonly session: AudioSession;
+  readonly platform: 'desktop' | 'web';
+  readonly storage: PageStorage | null;
+}) {
+  const listeners = new Set<StateListener>();
+  let state = createAudioRuntimeState(platform, session.getStatus().sourceSession, storage);
+  let loadGeneration = 0;
+
+  function update(change: Partial<AudioRuntimeState>): void {
+    const previous = state;
+    const fields = Object.keys(change) as (keyof AudioRuntimeState)[];
+    if (fields.every((field) => Object.is(change[field], previous[field]))) return;
+    state = { ...previous, ...change };
+    const current = state;
+    for (const listener of [...listeners]) listener(current, previous);
+  }
+
+  function resolveStatus(
+    status: AudioSessionStatus,
+    liveInputUiState: LiveInputUiState,
+    liveInputErrorCode: LiveInputErrorCode,
+  ): LiveInputRuntimeStatus {
+    const previousRuntimeStatus = state.liveInputRuntimeStatus;
+    return resolveLiveInputRuntimeStatus({
+      status,
+      liveInputUiState,
+      liveInputErrorCode,
+      previousRuntimeStatus,
+    });
+  }
+
+  /** Brings position and duration to whoever shows them; a live input has neither. */
+  function syncTransport(): AudioTransportState {
+    const isFile = state.isAudioLoaded && !state.isLiveInputActive;
+    const transport = isFile ? session.getTransportState() : NO_TRANSPORT;
+    publishTransportClock(transport);
+    update({ seekDurationSeconds: transport.durationSeconds, canSeek: transport.canSeek });
+    return transport;
+  }
+
+  function refresh(): AudioSessionStatus {
+    const status = session.getStatus();
+    const failure = readFailure(status);
+    let uiState = state.liveInputUiState;
+    if (failure) uiState = 'error';
+    else if (!STANDING_UI_STATES.includes(uiState)) uiState = status.isLiveInputActive ? 'active' : 'idle';
+    const errorCode = failure ?? state.liveInputErrorCode;
+    update({
+      sourceSession: status.sourceSession,
+      isAudioLoaded: status.isAudioLoaded,
+      isPlaying: status.isPlaying,
+      isLiveInputActive: status.isLiveInputActive,
+      liveInputWaiting: status.liveInputWaiting,
+      liveInputDeviceKind: status.liveInputDeviceKind,
+      liveInputAnalysisClass: status.liveInputAnalysisClass,
+      liveInputAcousticIntent: status.liveInputAcousticIntent,
+      resolvedLiveInputAnalysisClass: status.resolvedLiveInputAnalysisClass,
+      liveInputUiState: uiState,
+      liveInputErrorCode: errorCode,
+      liveInputRuntimeStatus: resolveStatus(status, uiState, errorCode),
+    });
+    syncTransport();
+    return status;
+  }
+
+  function applyUiState(
+    liveInputUiState: LiveInputUiState,
+    liveInputErrorCode: LiveInputErrorCode = 'none',
+    status = session.getStatus(),
+  ): void {
+    update({
+      liveInputUiState,
+      liveInputErrorCode,
+      liveInputRuntimeStatus: resolveStatus(status, liveInputUiState, liveInputErrorCode),
+    });
+  }
+
+  function subscribe(listener: StateListener): () => void {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  }
+
+  subscribe(({ isAudioLoaded, isLiveInputActive, isIntroductionCompleted, lastSourceKind }) => {
+    if (!isAudioLoaded && !isLiveInputActive) return;
+    if (!isIntroductionCompleted) {
+      writeStoredJson(storage, INTRODUCTION_KEY, true);
+      update({ isIntroductionCompleted: true });
+    }
+    const kind = isLiveInputActive ? 'live' : 'file';
+    if (kind !== lastSourceKind) {
+      writeStoredJson(storage, LAST_SOURCE_KIND_KEY, kind);
+      update({ lastSourceKind: kind });
+    }
+  });
+
+  return {
+    session,
+    storage,
+    read: () => state,
+    update,
+    subscribe,
+    refresh,
+    applyUiState,
+    syncTransport,
+    /** Every action on the source supersedes the loads before it. */
+    supersedeLoads: () => ++loadGeneration,
+    readLoadGeneration: () => loadGeneration,
+    async startPlayback(): Promise<void> {
+      try {
+        if (!session.getStatus().isPlaying) await session.playPauseAudio();
+      } catch {
+        // The refresh that follows shows that nothing plays.
+      }
+    },
+  };
+}
+
+export type AudioRuntimeCore = ReturnType<typeof createAudioRuntimeCore>;

@@ -1,0 +1,194 @@
+import type { ChangeEvent } from 'react';
+import type { AudioRuntimeCore } from './audioRuntimeCore';
+import {
+  addRecentUpload,
+  buildLocalFileEntry,
+  EMPTY_LOCAL_FILE_QUEUE,
+  type LocalFileEntry,
+} from './localFiles';
+import type { Scrubbing } from './scrubbing';
+
+/** Up to here "previous" means the file before, from here on the start of this one. */
+const RESTART_PREVIOUS_THRESHOLD_SECONDS = 0.05;
+
+/** The files that people opened: they queue, and play one after another. */
+export function createFilePlaylist({
+  core,
+  scrubbing,
+  leaveLiveInput,
+}: {
+  readonly core: AudioRuntimeCore;
+  readonly scrubbing: Scrubbing;
+  readonly leaveLiveInput: () => void;
+}) {
+  const { session } = core;
+  let fileLoads = 0;
+  let isAdvancing = false;
+
+  /** False when the file can't be played, or another one was chosen meanwhile. */
+  async function loadFile(file: File): Promise<boolean> {
+    if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
+    core.update({ fileName: file.name });
+    const load = ++fileLoads;
+    const address = URL.createObjectURL(file);
+    try {
+      if (!(await session.loadAudio(address)) || load !== fileLoads) return false;
+    } catch {
+      if (load === fileLoads) core.refresh();
+      return false;
+    } finally {
+      // The sound is decoded whole, so nobody reads the file again.
+      URL.revokeObjectURL(address);
+    }
+    const entry = buildLocalFileEntry(file);
+    core.update({
+      recentUploads: addRecentUpload(core.read().recentUploads, entry),
+      currentLoadedLocalFile: entry,
+      showDeviceMenu: false,
+    });
+    core.refresh();
+    return true;
+  }
+
+  async function loadQueued(index: number, { autoPlay = false } = {}): Promise<boolean> {
+    const entry = core.read().queue.entries[index];
+    if (!entry) return false;
+    core.supersedeLoads();
+    core.update({ queue: { ...core.read().queue, activeIndex: index } });
+    if (!(await loadFile(entry.file))) return false;
+    const { entries, activeIndex } = core.read().queue;
+    if (activeIndex !== index || entries[index]?.file !== entry.file) return false;
+    if (autoPlay) {
+      await core.startPlayback();
+      core.refresh();
+    }
+    return true;
+  }
+
+  function enqueue(entries: readonly LocalFileEntry[]): number {
+    const { queue, recentUploads } = core.read();
+    core.update({
+      queue: { ...queue, entries: [...queue.entries, ...entries] },
+      recentUploads: entries.reduce(addRecentUpload, recentUploads),
+    });
+    return queue.entries.length;
+  }
+
+  function beginChoice(): void {
+    core.supersedeLoads();
+    scrubbing.end();
+    core.update({ showDeviceMenu: false });
+  }
+
+  async function openAudioFiles(files: Iterable<File | null | undefined>): Promise<boolean> {
+    const entries = [...files].filter((file) => file != null).map(buildLocalFileEntry);
+    if (entries.length === 0) return false;
+    beginChoice();
+    const first = enqueue(entries);
+    leaveLiveInput();
+    return loadQueued(first, { autoPlay: true });
+  }
+
+  async function handleFileChange({ target }: ChangeEvent<HTMLInputElement>): Promise<boolean> {
+    const files = [...(target.files ?? [])];
+    // So that choosing the same file again is a change again.
+    target.value = '';
+    return openAudioFiles(files);
+  }
+
+  async function handleRecentUploadSelect(id: string): Promise<boolean> {
+    const entry = core.read().recentUploads.find((upload) => upload.id === id);
+    if (!entry) return false;
+    beginChoice();
+    if (session.getStatus().sourceSession.kind === 'live') {
+      enqueue([entry]);
+      return true;
+    }
+    core.update({ queue: { entries: [entry], activeIndex: -1 } });
+    return loadQueued(0, { autoPlay: true });
+  }
+
+  async function playLocalFileAtQueueIndex(index: number): Promise<boolean> {
+    const { queue, currentLoadedLocalFile } = core.read();
+    const entry = queue.entries[index];
+    const { isLiveInputActive, isAudioLoaded } = session.getStatus();
+    if (isLiveInputActive || !entry) return false;
+    const isLoaded = isAudioLoaded && currentLoadedLocalFile?.file === entry.file;
+    if (index !== queue.activeIndex || !isLoaded) return loadQueued(index, { autoPlay: true });
+    await core.startPlayback();
+    core.update({ fileName: entry.name });
+    core.refresh();
+    return true;
+  }
+
+  async function playNextLocalFile(): Promise<boolean> {
+    const { entries, activeIndex } = core.read().queue;
+    if (isAdvancing || !entries[activeIndex + 1]) return false;
+    isAdvancing = true;
+    try {
+      return await loadQueued(activeIndex + 1, { autoPlay: true });
+    } finally {
+      isAdvancing = false;
+    }
+  }
+
+  async function restartOrLoadPreviousLocalFile(): Promise<boolean> {
+    const { sourceSession, isAudioLoaded } = session.getStatus();
+    if (sourceSession.kind !== 'file') return false;
+    const { entries, activeIndex } = core.read().queue;
+    const position = session.getTransportState().currentTimeSeconds;
+    if (position <= RESTART_PREVIOUS_THRESHOLD_SECONDS && entries[activeIndex - 1]) {
+      scrubbing.end();
+      return loadQueued(activeIndex - 1);
+    }
+    if (!isAudioLoaded) return false;
+    scrubbing.end();
+    session.stopAudio();
+    core.refresh();
+    return true;
+  }
+
+  /** Plays and stops only files: a live input has its own switches. */
+  async function control(action: () => unknown): Promise<void> {
+    const { sourceSession, isAudioLoaded } = session.getStatus();
+    if (sourceSession.kind === 'live' || !isAudioLoaded) return;
+    scrubbing.end();
+    try {
+      await action();
+    } catch {
+      // The refresh shows whether anything plays.
+    }
+    core.refresh();
+  }
+
+  function handleEnded(): void {
+    if (isAdvancing) return;
+    const { queue, isLocalFileQueueAutoplayEnabled } = core.read();
+    if (isLocalFileQueueAutoplayEnabled && queue.entries[queue.activeIndex + 1]) void playNextLocalFile();
+    else core.refresh();
+  }
+
+  return {
+    loadFile,
+    loadQueued,
+    handleEnded,
+    /** What plays next doesn't come from the queue. */
+    clearQueue: () => core.update({ queue: EMPTY_LOCAL_FILE_QUEUE }),
+    actions: {
+      openAudioFiles,
+      handleFileChange,
+      handleRecentUploadSelect,
+      handlePlayPause: () => control(session.playPauseAudio),
+      handleStop: () => control(session.stopAudio),
+      playLocalFileAtQueueIndex,
+      playNextLocalFile,
+      restartOrLoadPreviousLocalFile,
+      toggleLocalFileQueueAutoplay() {
+        const { isLocalFileQueueAutoplayEnabled } = core.read();
+        core.update({ isLocalFileQueueAutoplayEnabled: !isLocalFileQueueAutoplayEnabled });
+      },
+    },
+  };
+}
+
+export type FilePlaylist = ReturnType<typeof createFilePlaylist>;

@@ -1,0 +1,295 @@
+import {
+  type AudioSourceKind,
+  type AudioSourceSession,
+  classifyLiveInputError,
+  isNativeCaptureSelection,
+  type LiveInputDeviceKind,
+  type LiveInputErrorCode,
+  type LiveInputSelection,
+  type LiveInputUiState,
+  type NativeLiveInputSelection,
+  normalizeLiveInputSelection,
+} from '#engine';
+import { classifyAudioInputDeviceById } from '../../host/deviceKinds';
+import type { AudioSessionStatus } from '../session/audioSessionStatus';
+import type { AudioRuntimeCore } from './audioRuntimeCore';
+import { describeSelectedDevice, NO_FILE_LABEL } from './audioRuntimeState';
+import type { InputDevices } from './inputDevices';
+import { isSameApplication, type NativeSources } from './nativeSources';
+import type { Scrubbing } from './scrubbing';
+
+interface LiveInputChoice {
+  readonly selection?: NativeLiveInputSelection;
+  readonly deviceId?: string | null;
+  readonly deviceLabel?: string;
+  readonly deviceKind?: LiveInputDeviceKind;
+}
+
+/** Starts, stops and changes what the page listens to. Of several starts and stops, the latest wins. */
+export function createLiveInputActions({
+  core,
+  scrubbing,
+  devices,
+  nativeSources,
+}: {
+  readonly core: AudioRuntimeCore;
+  readonly scrubbing: Scrubbing;
+  readonly devices: InputDevices;
+  readonly nativeSources: NativeSources;
+}) {
+  const { session, applyUiState } = core;
+  let requests = 0;
+
+  const isLiveKind = () => session.getStatus().sourceSession.kind === 'live';
+  const isActive = () => session.getStatus().isLiveInputActive;
+
+  function beginAction(): void {
+    core.supersedeLoads();
+    scrubbing.end();
+  }
+
+  function selectKind(kind: AudioSourceKind): void {
+    session.selectSource(kind);
+    core.refresh();
+  }
+
+  async function begin({ selection, ...device }: LiveInputChoice): Promise<boolean> {
+    const request = ++requests;
+    const { deviceId, deviceKind = 'live', deviceLabel } = device;
+    if (!selection && !deviceId) {
+      applyUiState('error', 'device-missing');
+      return false;
+    }
+    applyUiState('starting');
+    let errorCode: LiveInputErrorCode = 'start-failed';
+    try {
+      const started = selection
+        ? await session.startLiveInput(selection)
+        : await session.startLiveInputStream(deviceId, deviceKind, deviceLabel);
+      if (request !== requests) return false;
+      const { terminalReason } = session.getStatus().sourceSession;
+      if (!started) errorCode = classifyLiveInputError({ code: terminalReason, message: terminalReason });
+      if (started && isActive()) {
+        core.refresh();
+        applyUiState('active');
+        core.update({ fileName: NO_FILE_LABEL });
+        return true;
+      }
+    } catch (error) {
+      if (request !== requests) return false;
+      errorCode = classifyLiveInputError(error);
+    }
+    core.refresh();
+    applyUiState('error', errorCode);
+    return false;
+  }
+
+  async function stopLiveInput({
+    nextUiState = 'idle',
+    nextErrorCode = 'none',
+  }: {
+    readonly nextUiState?: LiveInputUiState;
+    readonly nextErrorCode?: LiveInputErrorCode;
+  } = {}): Promise<AudioSessionStatus> {
+    requests += 1;
+    applyUiState('stopping');
+    const stopped = session.stopLiveInputStream();
+    const status = core.refresh();
+    applyUiState(nextUiState, nextErrorCode, status);
+    await stopped;
+    return status;
+  }
+
+  /** The application that was clicked, or the same one under the token of its present run; never another. */
+  async function findApplication(
+    selection: NativeLiveInputSelection & { type: 'application' },
+  ): Promise<NativeLiveInputSelection | null> {
+    const { nativeSources: listed, liveInputSelection: inUse, inputPreference: preference } = core.read();
+    const hasToken = ({ applicationToken }: { applicationToken: string }) =>
+      applicationToken === selection.applicationToken;
+    const isInUse = inUse?.type === 'application' && hasToken(inUse);
+    const clicked =
+      listed.applications.find(hasToken)?.identity ??
+      (isInUse && preference?.type === 'application' ? preference.identity : null);
+    const refreshed = await nativeSources.refreshNativeSources();
+    if (!refreshed || refreshed.applications.some(hasToken)) return selection;
+    const { selection: found, applications } = refreshed;
+    if (!clicked || found?.type !== 'application') return null;
+    const running = applications.find(({ applicationToken }) => applicationToken === found.applicationToken);
+    return running && isSameApplication(running.identity, clicked) ? found : null;
+  }
+
+  async function startNative(given: NativeLiveInputSelection): Promise<boolean> {
+    const selection = given.type === 'application' ? await findApplication(given) : given;
+    if (!selection || !nativeSources.selectNativeInput(selection)) {
+      applyUiState('error', 'source-changed');
+      return false;
+    }
+    beginAction();
+    const stopping = stopLiveInput();
+    const request = requests;
+    await stopping;
+    return request === requests ? begin({ selection }) : false;
+  }
+
+  async function startDevice(deviceId: string, recordUndo: boolean): Promise<boolean> {
+    beginAction();
+    const { queue, fileName } = core.read();
+    const { sourceSession, isAudioLoaded } = session.getStatus();
+    if (recordUndo && sourceSession.kind === 'file' && isAudioLoaded && queue.activeIndex >= 0)
+      core.update({
+        sourceUndo: {
+          stopped: { kind: 'file', label: fileName },
+          restore: { kind: 'file', queueIndex: queue.activeIndex },
+        },
+      });
+    if (isActive()) void stopLiveInput();
+    if (!isLiveKind()) selectKind('live');
+    if (!devices.findListed(deviceId)) await devices.refresh();
+    const deviceLabel = devices.readLabel(deviceId);
+    devices.remember(deviceId, deviceLabel);
+    const deviceKind = classifyAudioInputDeviceById(core.read().listedDevices ?? [], deviceId);
+    return begin({ deviceId, deviceLabel, deviceKind });
+  }
+
+  async function startLiveInput(
+    target: LiveInputSelection | string | null,
+    { recordUndo = true }: { readonly recordUndo?: boolean } = {},
+  ): Promise<boolean> {
+    const selection = typeof target === 'string' ? null : normalizeLiveInputSelection(target);
+    if (isNativeCaptureSelection(selection)) return startNative(selection);
+    const deviceId = selection?.type === 'device' ? selection.deviceId : target;
+    return typeof deviceId === 'string' && deviceId !== '' ? startDevice(deviceId, recordUndo) : false;
+  }
+
+  function switchLiveInputToFile({ recordUndo = true }: { readonly recordUndo?: boolean } = {}): void {
+    if (!isLiveKind()) return;
+    const selected = describeSelectedDevice(core.read());
+    if (isActive()) {
+      if (recordUndo && selected.selectedLiveDeviceId)
+        core.update({
+          sourceUndo: {
+            stopped: {
+              kind: 'live',
+              deviceKind: selected.selectedLiveInputDeviceKind,
+              label: selected.selectedLiveDeviceLabel,
+            },
+            restore: { kind: 'live', deviceId: selected.selectedLiveDeviceId },
+          },
+        });
+      void stopLiveInput();
+    }
+    scrubbing.end();
+    // A start that is still under way must not come back to life.
+    requests += 1;
+    selectKind('file');
+    applyUiState('idle');
+  }
+
+  function beginSelectedDevice(): Promise<boolean> {
+    const { selectedLiveDeviceId, describedLabel, selectedLiveInputDeviceKind } = describeSelectedDevice(
+      core.read(),
+    );
+    core.supersedeLoads();
+    return begin({
+      deviceId: selectedLiveDeviceId,
+      deviceLabel: describedLabel,
+      deviceKind: selectedLiveInputDeviceKind,
+    });
+  }
+
+  async function handleLiveInputToggle(): Promise<void> {
+    beginAction();
+    if (isActive()) {
+      await stopLiveInput();
+      if (isActive()) applyUiState('error', 'start-failed');
+      return;
+    }
+    const { selectedDevice } = core.read();
+    await begin({ deviceId: selectedDevice, deviceLabel: devices.readLabel(selectedDevice) });
+  }
+
+  async function handleSystemToggle(): Promise<void> {
+    scrubbing.end();
+    if (isActive()) await stopLiveInput();
+    else await beginSelectedDevice();
+  }
+
+  async function handleLiveInputAction(): Promise<void> {
+    scrubbing.end();
+    if (isActive()) {
+      await stopLiveInput();
+      return;
+    }
+    if (!isLiveKind()) selectKind('live');
+    const { selectedLiveDeviceId, describedLabel } = describeSelectedDevice(core.read());
+    if (selectedLiveDeviceId && !core.read().inputPreference)
+      devices.remember(selectedLiveDeviceId, describedLabel);
+    await beginSelectedDevice();
+  }
+
+  async function handleSourceChange(kind: AudioSourceKind): Promise<AudioSourceSession> {
+    core.supersedeLoads();
+    const wanted = kind === 'live' ? 'live' : 'file';
+    if (wanted !== session.getStatus().sourceSession.kind) {
+      scrubbing.end();
+      selectKind(wanted);
+      if (wanted === 'file') applyUiState('idle');
+    }
+    return session.getStatus().sourceSession;
+  }
+
+  async function setSelectedSystemDevice(given: string | null): Promise<void> {
+    const deviceId = given || null;
+    if (deviceId === describeSelectedDevice(core.read()).selectedSystemDevice) return;
+    if (deviceId) devices.remember(deviceId);
+    else core.update({ inputPreference: null });
+    const { liveInputUiState } = core.read();
+    applyUiState(liveInputUiState === 'error' ? 'idle' : liveInputUiState);
+    if (!isActive()) return;
+    if (!deviceId) {
+      await stopLiveInput({ nextUiState: 'error', nextErrorCode: 'device-missing' });
+      return;
+    }
+    await stopLiveInput();
+    const deviceKind = classifyAudioInputDeviceById(core.read().listedDevices ?? [], deviceId);
+    await begin({ deviceId, deviceLabel: devices.readLabel(deviceId), deviceKind });
+  }
+
+  /** A remembered device that was unplugged ends what it was used for, and says so. */
+  function checkRememberedDevice(): void {
+    const { inputPreference, listedDevices, isLiveInputActive, sourceSession, liveInputErrorCode } =
+      core.read();
+    if (!listedDevices || inputPreference?.type !== 'device' || devices.findListed(inputPreference.deviceId))
+      return;
+    // Plugged in elsewhere, a device has a new id, and the session found it by its name.
+    const running = isLiveInputActive ? session.getStatus().selectedLiveInputDeviceId : null;
+    if (running && devices.findListed(running)) devices.remember(running);
+    else if (isLiveInputActive)
+      void stopLiveInput({ nextUiState: 'error', nextErrorCode: 'device-disconnected' });
+    else if (sourceSession.kind === 'live' && liveInputErrorCode !== 'device-disconnected')
+      applyUiState('error', 'device-missing');
+  }
+
+  core.subscribe((state, previous) => {
+    const changed =
+      state.listedDevices !== previous.listedDevices ||
+      state.isLiveInputActive !== previous.isLiveInputActive ||
+      state.sourceSession.kind !== previous.sourceSession.kind ||
+      state.inputPreference !== previous.inputPreference;
+    if (changed) checkRememberedDevice();
+  });
+
+  return {
+    actions: {
+      startLiveInput,
+      stopLiveInput,
+      switchLiveInputToFile,
+      handleLiveInputToggle,
+      handleSystemToggle,
+      handleLiveInputAction,
+      handleSourceChange,
+      setSelectedSystemDevice,
+    },
+  };
+}

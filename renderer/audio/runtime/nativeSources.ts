@@ -1,0 +1,134 @@
+import {
+  isNativeCaptureSelection,
+  isRecord,
+  type LiveInputSelection,
+  type NativeLiveInputSelection,
+  normalizeLiveInputSelection,
+} from '#engine';
+import type { CaptureApplication, CaptureApplicationIdentity, CaptureSourceList } from '#shared';
+import { type AudioInputPreference, writeAudioInputPreference } from './audioInputPreference';
+import type { AudioRuntimeCore } from './audioRuntimeCore';
+
+/** What the runtime needs of the desktop to list applications whose sound can be captured. */
+export interface NativeAudioCapture {
+  list(): Promise<CaptureSourceList>;
+}
+
+export interface NativeSourcesRefresh {
+  readonly applications: readonly CaptureApplication[];
+  /** The remembered source, found again among what runs now. */
+  readonly selection: NativeLiveInputSelection | null;
+}
+
+export function isSameApplication(a: CaptureApplicationIdentity, b: CaptureApplicationIdentity): boolean {
+  return a.platform === b.platform && a.executablePath === b.executablePath && a.bundleId === b.bundleId;
+}
+
+/** Follows the applications and the system's own sound as sources, and remembers the one that was chosen. */
+export function createNativeSources({
+  core,
+  nativeAudioCapture,
+}: {
+  readonly core: AudioRuntimeCore;
+  readonly nativeAudioCapture: NativeAudioCapture | null | undefined;
+}) {
+  let refreshes = 0;
+
+  function findRemembered(
+    preference: AudioInputPreference | null,
+    applications: readonly CaptureApplication[],
+  ): NativeLiveInputSelection | null {
+    if (preference?.type === 'system') {
+      const selection = { type: 'system', label: 'System audio' } as const;
+      core.update({ liveInputSelection: selection });
+      return selection;
+    }
+    if (preference?.type !== 'application') return null;
+    const matches = applications.filter(({ identity }) => isSameApplication(identity, preference.identity));
+    const [match] = matches;
+    if (match && matches.length === 1) {
+      const { applicationToken, label } = match;
+      const selection = { type: 'application', applicationToken, label } as const;
+      core.update({ liveInputSelection: selection });
+      return selection;
+    }
+    if (match) {
+      const nativeSelectionIssue = 'More than one application matches the saved selection. Choose a source';
+      core.update({ liveInputSelection: null, nativeSelectionIssue });
+      return null;
+    }
+    const name = preference.label || 'The selected app';
+    const kept = core.read().liveInputSelection;
+    core.update({
+      liveInputSelection: kept?.type === 'application' ? kept : null,
+      nativeSelectionIssue: `${name} isn't running. Open it and start again, or choose another source`,
+    });
+    return null;
+  }
+
+  async function refreshNativeSources(): Promise<NativeSourcesRefresh | undefined> {
+    if (!nativeAudioCapture) return undefined;
+    const refresh = ++refreshes;
+    try {
+      const sources = await nativeAudioCapture.list();
+      if (refresh !== refreshes) return undefined;
+      core.update({ nativeSelectionIssue: null, nativeSources: sources });
+      const preference = core.read().inputPreference;
+      if (!sources.available) {
+        if (preference && preference.type !== 'device')
+          core.update({
+            liveInputSelection: null,
+            nativeSelectionIssue: 'Native audio capture is unavailable on this device',
+          });
+        return { applications: [], selection: null };
+      }
+      const applications = sources.applications ?? [];
+      return { applications, selection: findRemembered(preference, applications) };
+    } catch (error) {
+      if (refresh !== refreshes) return undefined;
+      const code = isRecord(error) && typeof error.code === 'string' ? error.code : 'capture-unavailable';
+      core.update({ nativeSources: { available: false, applications: [], reason: code } });
+      if (core.read().inputPreference && core.read().inputPreference?.type !== 'device')
+        core.update({
+          nativeSelectionIssue: 'Audio sources could not be refreshed. Open the source chooser to try again',
+        });
+      return undefined;
+    }
+  }
+
+  function selectNativeInput(
+    given: LiveInputSelection,
+    applications = core.read().nativeSources.applications,
+  ): boolean {
+    const selection = normalizeLiveInputSelection(given);
+    if (!isNativeCaptureSelection(selection)) return false;
+    const { type, label } = selection;
+    const application =
+      type === 'application'
+        ? applications.find(({ applicationToken }) => applicationToken === selection.applicationToken)
+        : null;
+    if (type === 'application' && !application) return false;
+    refreshes += 1;
+    core.update({
+      nativeSelectionIssue: null,
+      liveInputSelection: selection,
+      inputPreference: writeAudioInputPreference(core.storage, {
+        version: 2,
+        type,
+        label,
+        identity: application?.identity,
+      }),
+    });
+    return true;
+  }
+
+  return {
+    refreshNativeSources,
+    selectNativeInput,
+    /** The user's own choice counts, whatever a refresh still under way may find. */
+    dropRefresh: () => void (refreshes += 1),
+    isAvailable: Boolean(nativeAudioCapture),
+  };
+}
+
+export type NativeSources = ReturnType<typeof createNativeSources>;
