@@ -30,7 +30,11 @@ const pages = (root, outDir, entries) => ({
   publicDir: join(ROOT, 'public'),
   base: './',
   define: CONSTANTS,
-  worker: { format: 'es' },
+  worker: {
+    format: 'es',
+    // The engine only declares. A worker leaves out all that it doesn't use of it, tables included, and begins sooner.
+    rolldownOptions: { treeshake: { moduleSideEffects: (id) => !id.startsWith(join(ROOT, 'engine')) } },
+  },
   build: {
     outDir: join(DIST, outDir),
     emptyOutDir: true,

@@ -308,7 +308,7 @@ export function createAudioFeatureRuntime(
           });
         return true;
       } catch (error) {
-        fail(readErrorMessage(error));
+        if (revision === requestRevision) fail(readErrorMessage(error));
         return false;
       }
     },
