@@ -198,11 +198,8 @@ export type PageEvents = {
   'will-navigate': [event: CancelableEvent, address: string];
   'did-start-navigation': [details: { readonly isMainFrame: boolean; readonly isSameDocument: boolean }];
   'did-finish-load': [];
-  /** The page's process crashed or was killed. The window stays; a reload revives it. */
+  /** The page's process crashed or was killed. The window stays and offers people to reload it. */
   'process-gone': [details: { readonly reason: ProcessGoneDetails['reason']; readonly exitCode: number }];
-  'console-message': [
-    message: { readonly level: 'debug' | 'info' | 'warning' | 'error'; readonly text: string },
-  ];
   destroyed: [];
 };
 
@@ -220,8 +217,6 @@ export interface Page extends Events<PageEvents> {
   setWindowOpenHandler(handler: ((address: string) => void) | null): void;
   /** Loads the same address anew. */
   reload(): void;
-  /** Runs code in the page as if somebody had clicked there; gives its awaited value as plain data, or its failure. */
-  executeScript(code: string): Promise<unknown>;
 }
 
 /** A document's place in a page: the top frame, or one embedded in it. */

@@ -176,7 +176,7 @@ test('windows that a page asks for open outside, and it may use what the rules a
   expect(readFileSync(join(home, 'opened'), 'utf8')).toBe('https://example.org/?a=1&b=$(2)|');
 });
 
-test('a second window has a bridge of its own, also after a crash and a reload', async () => {
+test('a second window has a bridge of its own, and comes back after a crash', async () => {
   const { page } = program;
   const context = page.context();
   const another = context.waitForEvent('page');
@@ -191,8 +191,10 @@ test('a second window has a bridge of its own, also after a crash and a reload',
   expect(types).toEqual(expect.arrayContaining(['main', 'browser', 'renderer']));
   const devTools = await context.newCDPSession(second);
   devTools.send('Page.crash').catch(() => {});
-  await until('the crash is heard', () => program.output().includes('a page is gone: crashed'));
-  await until('its bridge is back', () => program.output().split('hello from 400').length === 3);
+  await until('the crash is heard', () => program.output().includes('{"type":"renderer","reason":"crashed"'));
+  await until('something else stands there', () => program.output().split('hello from 400').length === 3);
+  display.xdotool('mousemove', '280', '232', 'click', '1');
+  await until('the page is back', () => program.output().split('hello from 400').length === 4);
   expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
 });
 

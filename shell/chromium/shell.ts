@@ -131,7 +131,9 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
           unlinked: () => boxes.forget(made.live),
         }),
     });
-    emit('page-created', made.window.page);
+    const { page } = made.window;
+    page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
+    emit('page-created', page);
     return made;
   }
 

@@ -93,10 +93,6 @@ function open(width: number, height: number) {
       (error) => console.log(error.message),
     );
   });
-  window.page.on('process-gone', ({ reason }) => {
-    console.log('a page is gone:', reason);
-    window.page.reload();
-  });
   window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
   return window;
 }

@@ -7,7 +7,7 @@ import type { Channels } from './channels';
 import { BINDING, createDocumentLinks } from './documentLinks';
 import { createFrames } from './frames';
 import { createNavigationGate } from './navigationGate';
-import { EMPTY_PAGE, type PageAddresses } from './pageAddresses';
+import { CRASHED_PAGE, EMPTY_PAGE, type PageAddresses } from './pageAddresses';
 import type { PageScripts } from './pageScripts';
 import type { TokenSockets } from './tokenSockets';
 
@@ -44,13 +44,6 @@ export interface LivePageOptions {
   readonly unlinked: () => void;
 }
 
-const CONSOLE_LEVELS: Record<string, PageEvents['console-message'][0]['level']> = {
-  error: 'error',
-  assert: 'error',
-  warning: 'warning',
-  debug: 'debug',
-};
-
 export function createLivePage(options: LivePageOptions): LivePage {
   const { addresses, scripts, bridge } = options;
   const { events, emit } = createEvents<PageEvents>();
@@ -72,6 +65,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
   let session: DevToolsSession | null = null;
   let mainFrameId = '';
   let destroyed = false;
+  /** Where the page was when its process ended, until it is there again. */
+  let crashedAddress: string | null = null;
   let openWindow: ((address: string) => void) | null = null;
   let arrive = () => {};
   let miss = (_error: Error) => {};
@@ -84,9 +79,9 @@ export function createLivePage(options: LivePageOptions): LivePage {
   const gate = createNavigationGate(
     (address) => !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address))),
   );
-  const live = () => {
+  const load = async (address: string) => {
     if (!session) throw new Error('The page is gone.');
-    return session;
+    await gate.navigate(session, address);
   };
 
   const page: Page = {
@@ -100,20 +95,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
       openWindow = handler;
     },
     reload() {
-      // The page's own way asks nobody; a crashed one has none.
-      if (!links.order({ kind: 'reload' })) session?.send('Page.reload').catch(() => {});
-    },
-    async executeScript(code) {
-      const { result, exceptionDetails } = await live().send('Runtime.evaluate', {
-        expression: code,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      });
-      if (!exceptionDetails) return result.value;
-      const thrown = exceptionDetails.exception;
-      const message = thrown?.preview?.properties?.find((p: { name: string }) => p.name === 'message')?.value;
-      throw new Error(message ?? thrown?.value ?? thrown?.description ?? exceptionDetails.text);
+      if (crashedAddress !== null) load(crashedAddress).catch(() => {});
+      else links.order({ kind: 'reload' });
     },
   };
 
@@ -138,6 +121,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       );
       next.on('Page.frameNavigated', ({ frame }) => {
         if (frame.id !== frameId) return;
+        if (!frame.url.startsWith(CRASHED_PAGE)) crashedAddress = null;
         if (!frame.unreachableUrl) return arrive();
         const error = new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`);
         // The browser's own page of excuses can't show what the application has to say about it.
@@ -145,14 +129,6 @@ export function createLivePage(options: LivePageOptions): LivePage {
         excused.then(() => miss(error));
       });
       next.on('Page.loadEventFired', () => emit('did-finish-load'));
-      next.on('Runtime.consoleAPICalled', ({ type, args }) =>
-        emit('console-message', {
-          level: CONSOLE_LEVELS[type] ?? 'info',
-          text: args
-            .map((arg: { value?: unknown; description?: string }) => arg.value ?? arg.description)
-            .join(' '),
-        }),
-      );
       const settings: DocumentSettings = {
         ...options.settings(),
         values: bridge?.values ?? {},
@@ -171,8 +147,15 @@ export function createLivePage(options: LivePageOptions): LivePage {
       ]);
     },
     firstDocument: () => firstDocument,
-    load: (address) => gate.navigate(live(), addresses.toServed(address)),
-    processGone: (details) => emit('process-gone', details),
+    load: (address) => load(addresses.toServed(address)),
+    processGone(details) {
+      const address = addresses.toServed(frames.main.url);
+      if (address.startsWith(CRASHED_PAGE)) return;
+      crashedAddress = address;
+      emit('process-gone', details);
+      // Somebody may have loaded it anew already; else people can, when they are ready.
+      if (crashedAddress !== null) load(`${CRASHED_PAGE}?${address}`).catch(() => {});
+    },
     destroy() {
       if (destroyed) return;
       destroyed = true;

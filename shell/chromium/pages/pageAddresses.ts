@@ -10,6 +10,9 @@ export const SHELL_PATH = '/.shell/';
 /** Dark and empty, for windows that only ask a question. */
 export const EMPTY_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}blank.html`;
 
+/** Stands in for a page whose process has ended; the address to load anew follows as the query. */
+export const CRASHED_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}crashed.html`;
+
 /** Translates between the file addresses that product code uses and the addresses that pages are served under. */
 export interface PageAddresses {
   /** Addresses outside the pages' folder stay as they are. */

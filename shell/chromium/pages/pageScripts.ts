@@ -11,10 +11,26 @@ export interface PageScripts {
   readonly served: ReadonlyMap<string, string>;
 }
 
+const BLANK = '<!doctype html><meta charset="utf-8"><title>Tessel</title><body style="background:#0a0b0f">';
+
+const CRASHED = `<!doctype html>
+<meta charset="utf-8">
+<title>Tessel</title>
+<style>
+  body {
+    display: grid; place-content: center; justify-items: center; gap: 24px; height: 100vh; margin: 0;
+    background: #0a0b0f; color: #a9b0be; font: 15px/1.4 Inter, "SF Pro Text", "Segoe UI", "Noto Sans", Arial, sans-serif;
+  }
+  button { padding: 10px 20px; border: 0; border-radius: 8px; background: #20242e; color: #eef1f6; font: inherit; }
+  button:focus-visible { outline: 2px solid #5be3f4; outline-offset: 2px; }
+</style>
+This window stopped unexpectedly.
+<button autofocus onclick="location.href = location.search.slice(1)">Reload</button>
+`;
+
 export function readPageScripts(folder: string): PageScripts {
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
   const isolatedWorld = read('isolatedWorld.js');
-  const blank = '<!doctype html><meta charset="utf-8"><title>Tessel</title><body style="background:#0a0b0f">';
   return {
     isolatedWorld(settings, bridgeScriptPath) {
       const bridge = bridgeScriptPath === undefined ? '' : readFileSync(bridgeScriptPath, 'utf8');
@@ -24,7 +40,8 @@ export function readPageScripts(folder: string): PageScripts {
     pageWorld: read('pageWorld.js'),
     served: new Map([
       ['portRelayWorker.js', read('portRelayWorker.js')],
-      ['blank.html', blank],
+      ['blank.html', BLANK],
+      ['crashed.html', CRASHED],
     ]),
   };
 }
