@@ -42,7 +42,11 @@ const pages = (root, outDir, entries) => ({
     // Worklets and models are loaded by address; the pages' policies allow no data addresses.
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 4096,
-    rolldownOptions: { input: entries.map((entry) => join(ROOT, root, entry)).filter(existsSync) },
+    rolldownOptions: {
+      input: entries.map((entry) => join(ROOT, root, entry)).filter(existsSync),
+      // Reports name the classes of the rendering library.
+      output: { keepNames: true },
+    },
   },
 });
 

@@ -9,8 +9,10 @@ export function MainView() {
   const { showUiInFullscreen, setShowUiInFullscreen } = useShowUiInFullscreenPreference();
   return (
     <VisualizerSceneRoot
+      allowUnsupportedShellUi
       cameraIntentStore={cameraIntentStore}
       onShowUiInFullscreenChange={setShowUiInFullscreen}
+      showCameraControlsWhileIdle
       showUiInFullscreen={showUiInFullscreen}
     />
   );

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useMemo, useReducer, useState } from 'react';
+import { useCallback, useEffect, useMemo, useReducer } from 'react';
 import { subscribeControlsChange } from '../controlsEvents';
 import { clearRendererGlobals } from '../rendererInfo';
+import { useDistinctState } from '../useDistinctState';
 import {
   createRendererLifecycleState,
   RENDERER_BACKENDS,
@@ -28,10 +29,10 @@ export function useRendererLifecycle({
   setIsEngineReady: (ready: boolean) => void;
   disposalSettleMs?: number;
 }) {
-  const [forceWebGLFallbackTest, setForced] = useState(initialRendererFallback);
+  const [forceWebGLFallbackTest, setForced] = useDistinctState(initialRendererFallback);
   useEffect(
     () => subscribeControlsChange(({ detail }) => setForced(Boolean(detail?.forceWebGLFallbackTest))),
-    [],
+    [setForced],
   );
 
   const wantedBackend = resolveRequestedRendererBackend(preferWebGLRenderer || forceWebGLFallbackTest);

@@ -1,39 +1,189 @@
-import { useMemo, useRef, useState } from 'react';
-import type { CameraIntentStore } from '#engine';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type CameraIntentStore,
+  type CameraPose,
+  CONTROL_SURFACES,
+  DEFAULT_ACTIVE_CAMERA_POSE,
+  hasFeatureFrameRenderAuthority,
+} from '#engine';
+import { useLiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
+import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
+import { ControlsDock } from '../../operator/controls/ControlsDock';
+import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
+import type { FrameState } from '../../visualizer/loop/renderLoopProps';
+import { CameraPoseReaderContext } from '../../visualizer/runtime/cameraSync';
+import { loadLogoGeometry } from '../../visualizer/runtime/logoGeometry';
 import { type ChromeVisibility, ChromeVisibilityContext } from '../chrome/chromeVisibility';
+import { createPerformanceHudChannel } from '../chrome/performanceHudChannel';
 import { useChromeAutoHide } from '../chrome/useChromeAutoHide';
 import { useFullscreenToggle } from '../chrome/useFullscreenToggle';
-import { useControlsSelector } from '../controlsContext';
-import type { ControlsStoreSnapshot } from '../controlsStore';
+import { useControlsContext } from '../controlsContext';
+import { RendererRecoveryPanel } from '../recovery/RendererRecoveryPanel';
+import { useRendererLifecycle } from '../recovery/useRendererLifecycle';
+import { UnsupportedBrowserWarning } from '../support/UnsupportedBrowserWarning';
+import { useBrowserSupportStatus } from '../support/useBrowserSupportStatus';
+import { useDistinctState } from '../useDistinctState';
+import {
+  type AppliedDiagnosticControls,
+  areAppliedDiagnosticControlsEqual,
+  buildDiagnosticControlStatuses,
+  readAppliedDiagnosticControls,
+} from './diagnosticToggleStatus';
+import { type RendererFailureReporter, RenderSurface } from './RenderSurface';
 import { resolveSceneBackground } from './sceneBackground';
+import { useSceneRootControls } from './sceneControls';
+import { useListenerCamera } from './useListenerCamera';
 import './visualizerSceneRoot.css';
 
-const selectBackground = ({ controlsState }: ControlsStoreSnapshot) => resolveSceneBackground(controlsState);
+export interface VisualizerSceneRootProps {
+  /** Shown with the rest of the interface: what chooses the sound. */
+  readonly controlsOverlay?: ReactNode;
+  readonly cameraIntentStore?: CameraIntentStore | null;
+  /** Where the automatic camera stands while sound plays. */
+  readonly activeCameraPose?: CameraPose;
+  readonly cameraDistanceScale?: number;
+  /** Offers the camera's views in silence too. */
+  readonly showCameraControlsWhileIdle?: boolean;
+  readonly preferWebGLRenderer?: boolean;
+  readonly showUiInFullscreen?: boolean;
+  readonly onShowUiInFullscreenChange?: ((value: boolean) => void) | null;
+  /** Keeps the interface where no picture can be drawn, in place of a screen that says why. */
+  readonly allowUnsupportedShellUi?: boolean;
+  readonly outputCompositorFrameTransfer?: boolean;
+  readonly onOutputCompositorFrame?: ((frame: OutputCompositorFrame) => void) | null;
+  readonly onFrameState?: ((state: FrameState) => void) | null;
+  readonly onRendererFailure?: RendererFailureReporter | null;
+  readonly registerStructureExportSampleReader?:
+    | ((reader: StructureExportSampleReader | null) => void)
+    | null;
+}
 
-/** The picture, full window, and the interface over it. */
+/** The listener's view: the picture of the sound, full window, and over it the interface while somebody needs it. */
 export function VisualizerSceneRoot({
+  controlsOverlay = null,
+  cameraIntentStore = null,
+  activeCameraPose = DEFAULT_ACTIVE_CAMERA_POSE,
+  cameraDistanceScale = 1,
+  showCameraControlsWhileIdle = false,
+  preferWebGLRenderer = false,
   showUiInFullscreen = false,
-}: {
-  cameraIntentStore?: CameraIntentStore | null;
-  showUiInFullscreen?: boolean;
-  onShowUiInFullscreenChange?: ((value: boolean) => void) | null;
-}) {
+  onShowUiInFullscreenChange = null,
+  allowUnsupportedShellUi = false,
+  outputCompositorFrameTransfer = false,
+  onOutputCompositorFrame = null,
+  onFrameState = null,
+  onRendererFailure = null,
+  registerStructureExportSampleReader = null,
+}: VisualizerSceneRootProps) {
   const rootRef = useRef<HTMLDivElement>(null);
-  const background = useControlsSelector(selectBackground);
+  const { controlsRef } = useControlsContext();
+  const controls = useSceneRootControls();
+  const { liveInputUiState, setIsEngineReady } = useLiveInputRuntime()!;
+  const [hudChannel] = useState(createPerformanceHudChannel);
+
+  useEffect(() => {
+    // The scene asks again, and says so when the logo can't be had.
+    loadLogoGeometry().catch(() => {});
+  }, []);
+  useAudioFeatureRuntime({ controlsRef, registerStructureExportSampleReader });
+
+  const [lacksWebGpu, setLacksWebGpu] = useState(false);
+  const requiresWebGl = preferWebGLRenderer || lacksWebGpu;
+  const lifecycle = useRendererLifecycle({
+    initialRendererFallback: Boolean(controls.forceWebGLFallbackTest),
+    preferWebGLRenderer: requiresWebGl,
+    setIsEngineReady,
+  });
+  const support = useBrowserSupportStatus(requiresWebGl || lifecycle.forceWebGLFallbackTest, () =>
+    setLacksWebGpu(true),
+  );
+
+  const [hasRenderAuthority, setHasRenderAuthority] = useDistinctState(false);
+  const [appliedState, setAppliedState] = useDistinctState<AppliedDiagnosticControls | null>(
+    null,
+    areAppliedDiagnosticControlsEqual,
+  );
+  const camera = useListenerCamera({
+    intentStore: cameraIntentStore,
+    isActive: liveInputUiState !== 'idle' || hasRenderAuthority,
+    isMenuAvailable: showCameraControlsWhileIdle || liveInputUiState === 'active' || hasRenderAuthority,
+    activePose: activeCameraPose,
+    distanceScale: cameraDistanceScale,
+  });
+  const { generation } = lifecycle;
+  const { followLivePose } = camera;
+  const handleFrameState = useCallback(
+    (state: FrameState) => {
+      setHasRenderAuthority(hasFeatureFrameRenderAuthority(state.featureFrame));
+      if (state.cameraPose) followLivePose(state.cameraPose);
+      const applied = readAppliedDiagnosticControls(state);
+      if (applied?.generation === generation) setAppliedState(applied);
+      onFrameState?.(state);
+    },
+    [generation, setHasRenderAuthority, setAppliedState, followLivePose, onFrameState],
+  );
+
   const { isFullscreen } = useFullscreenToggle(rootRef);
-  const isUiShown = !isFullscreen || showUiInFullscreen;
-  const isIdle = useChromeAutoHide({ enabled: isUiShown });
-  const [isHeld, setChromeHold] = useState(false);
-  const chromeHidden = isUiShown && isIdle && !isHeld;
+  const isUiAllowed = !isFullscreen || showUiInFullscreen;
+  const isUiShown =
+    isUiAllowed && (support.isSupportReady || (allowUnsupportedShellUi && support.isUnsupported));
+  const isIdle = useChromeAutoHide({ enabled: isUiShown || isFullscreen });
+  const [isOverlayHeld, setChromeHold] = useState(false);
+  const [isDockOpen, setDockOpen] = useState(false);
+  const chromeHidden = isUiShown && isIdle && !isOverlayHeld && !isDockOpen;
+  // Nothing but the picture is left in full screen: a resting pointer would stay in it.
+  const isPointerHidden = chromeHidden || (isIdle && !isUiShown);
   const visibility = useMemo<ChromeVisibility>(() => ({ chromeHidden, setChromeHold }), [chromeHidden]);
+
   return (
     <div
       className="scene-root"
       data-chrome-hidden={chromeHidden || undefined}
+      data-pointer-hidden={isPointerHidden || undefined}
       ref={rootRef}
-      style={{ background }}
+      style={{ background: resolveSceneBackground(controls) }}
     >
-      {isUiShown && <ChromeVisibilityContext value={visibility}>{null}</ChromeVisibilityContext>}
+      {lifecycle.showCanvas && support.isSupportReady && (
+        <RenderSurface
+          cameraPose={camera.desiredPose}
+          cameraResetNonce={camera.resetNonce}
+          lifecycle={lifecycle}
+          markRendererInitUnsupported={support.markRendererInitUnsupported}
+          onCameraPoseChange={camera.followGesture}
+          onFrameState={handleFrameState}
+          onOutputCompositorFrame={onOutputCompositorFrame}
+          onPerformanceHudSnapshotChange={hudChannel.publish}
+          onRendererFailure={onRendererFailure}
+          outputCompositorFrameTransfer={outputCompositorFrameTransfer}
+        />
+      )}
+      <RendererRecoveryPanel
+        onRetry={lifecycle.retryRenderer}
+        recovery={lifecycle.rendererRecovery}
+        retryCount={lifecycle.rendererRetryCount}
+      />
+      {isUiShown && (
+        // An open sidebar stands above the other layers, its closed button does not.
+        <div className="chrome-layer" style={{ zIndex: isDockOpen ? 'auto' : 59 }}>
+          <CameraPoseReaderContext value={camera.poseReader}>
+            <ControlsDock
+              controlStatuses={buildDiagnosticControlStatuses({
+                controlsState: controls,
+                appliedState,
+                runtimeSession: lifecycle,
+              })}
+              onOpenChange={setDockOpen}
+              onShowUiInFullscreenChange={onShowUiInFullscreenChange}
+              showUiInFullscreen={showUiInFullscreen}
+              surface={CONTROL_SURFACES.listener}
+            />
+          </CameraPoseReaderContext>
+        </div>
+      )}
+      {isUiShown && <ChromeVisibilityContext value={visibility}>{controlsOverlay}</ChromeVisibilityContext>}
+      {support.isUnsupported && !allowUnsupportedShellUi && (
+        <UnsupportedBrowserWarning probe={support.supportProbe} reason={support.unsupportedReason} />
+      )}
     </div>
   );
 }

@@ -1,0 +1,19 @@
+import { useCallback, useRef, useState } from 'react';
+
+/** State that is set far more often than it changes: React may render once more even for an equal value. */
+export function useDistinctState<Value>(
+  initial: Value,
+  isEqual: (previous: Value, next: Value) => boolean = Object.is,
+): [Value, (value: Value) => void] {
+  const [value, setValue] = useState(initial);
+  const newestRef = useRef(initial);
+  const setDistinct = useCallback(
+    (next: Value) => {
+      if (isEqual(newestRef.current, next)) return;
+      newestRef.current = next;
+      setValue(() => next);
+    },
+    [isEqual],
+  );
+  return [value, setDistinct];
+}
