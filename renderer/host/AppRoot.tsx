@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { normalizeLiveInputRuntimeStatus } from '#engine';
-import { LiveInputRuntimeContext } from '../audio/runtime/audioRuntimeContexts';
+import { type LiveInputRuntime, LiveInputRuntimeContext } from '../audio/runtime/audioRuntimeContexts';
 import { ControlsStoreProvider } from './controlsContext';
 import { createControlsStore } from './controlsStore';
 import { MainView } from './MainView';
@@ -8,22 +8,23 @@ import { MainView } from './MainView';
 /** What the main window's page consists of: its state, its sound, and the view that shows them. */
 export function AppRoot() {
   const [controlsStore] = useState(() => createControlsStore());
-  const [status, setStatus] = useState(() => normalizeLiveInputRuntimeStatus({}));
-  const [ready, setReady] = useState(false);
   useEffect(() => controlsStore.dispose, [controlsStore]);
-  const live = useMemo(
+  const [liveInputRuntimeStatus, setLiveInputRuntimeStatus] = useState(() =>
+    normalizeLiveInputRuntimeStatus(),
+  );
+  const liveInput = useMemo<LiveInputRuntime>(
     () => ({
-      setIsEngineReady: setReady,
-      liveInputUiState: 'idle' as const,
-      liveInputErrorCode: 'none' as const,
-      liveInputRuntimeStatus: status,
-      setLiveInputRuntimeStatus: setStatus,
-      resetAudioSession: async () => {},
+      setIsEngineReady() {},
+      liveInputUiState: 'idle',
+      liveInputErrorCode: 'none',
+      liveInputRuntimeStatus,
+      setLiveInputRuntimeStatus,
+      resetAudioSession: () => Promise.resolve(),
     }),
-    [status],
+    [liveInputRuntimeStatus],
   );
   return (
-    <LiveInputRuntimeContext value={live}>
+    <LiveInputRuntimeContext value={liveInput}>
       <ControlsStoreProvider store={controlsStore}>
         <MainView />
       </ControlsStoreProvider>

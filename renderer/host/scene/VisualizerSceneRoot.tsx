@@ -8,6 +8,7 @@ import {
 } from '#engine';
 import { useLiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
+import { CameraControls } from '../../operator/camera/CameraControls';
 import { ControlsDock } from '../../operator/controls/ControlsDock';
 import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
 import type { FrameState } from '../../visualizer/loop/renderLoopProps';
@@ -17,7 +18,7 @@ import { type ChromeVisibility, ChromeVisibilityContext } from '../chrome/chrome
 import { createPerformanceHudChannel } from '../chrome/performanceHudChannel';
 import { useChromeAutoHide } from '../chrome/useChromeAutoHide';
 import { useFullscreenToggle } from '../chrome/useFullscreenToggle';
-import { useControlsContext } from '../controlsContext';
+import { useControlsActions, useControlsContext } from '../controlsContext';
 import { RendererRecoveryPanel } from '../recovery/RendererRecoveryPanel';
 import { useRendererLifecycle } from '../recovery/useRendererLifecycle';
 import { UnsupportedBrowserWarning } from '../support/UnsupportedBrowserWarning';
@@ -42,6 +43,8 @@ export interface VisualizerSceneRootProps {
   /** Where the automatic camera stands while sound plays. */
   readonly activeCameraPose?: CameraPose;
   readonly cameraDistanceScale?: number;
+  readonly cameraControlsVisible?: boolean;
+  readonly cameraControlsTopInset?: string;
   /** Offers the camera's views in silence too. */
   readonly showCameraControlsWhileIdle?: boolean;
   readonly preferWebGLRenderer?: boolean;
@@ -64,6 +67,8 @@ export function VisualizerSceneRoot({
   cameraIntentStore = null,
   activeCameraPose = DEFAULT_ACTIVE_CAMERA_POSE,
   cameraDistanceScale = 1,
+  cameraControlsVisible = true,
+  cameraControlsTopInset,
   showCameraControlsWhileIdle = false,
   preferWebGLRenderer = false,
   showUiInFullscreen = false,
@@ -77,6 +82,7 @@ export function VisualizerSceneRoot({
 }: VisualizerSceneRootProps) {
   const rootRef = useRef<HTMLDivElement>(null);
   const { controlsRef } = useControlsContext();
+  const { updateControl } = useControlsActions();
   const controls = useSceneRootControls();
   const { liveInputUiState, setIsEngineReady } = useLiveInputRuntime()!;
   const [hudChannel] = useState(createPerformanceHudChannel);
@@ -129,8 +135,9 @@ export function VisualizerSceneRoot({
     isUiAllowed && (support.isSupportReady || (allowUnsupportedShellUi && support.isUnsupported));
   const isIdle = useChromeAutoHide({ enabled: isUiShown || isFullscreen });
   const [isOverlayHeld, setChromeHold] = useState(false);
+  const [isCameraHeld, setCameraHold] = useState(false);
   const [isDockOpen, setDockOpen] = useState(false);
-  const chromeHidden = isUiShown && isIdle && !isOverlayHeld && !isDockOpen;
+  const chromeHidden = isUiShown && isIdle && !isOverlayHeld && !isCameraHeld && !isDockOpen;
   // Nothing but the picture is left in full screen: a resting pointer would stay in it.
   const isPointerHidden = chromeHidden || (isIdle && !isUiShown);
   const visibility = useMemo<ChromeVisibility>(() => ({ chromeHidden, setChromeHold }), [chromeHidden]);
@@ -162,6 +169,22 @@ export function VisualizerSceneRoot({
         recovery={lifecycle.rendererRecovery}
         retryCount={lifecycle.rendererRetryCount}
       />
+      {cameraControlsVisible && support.isSupportReady && isUiAllowed && camera.isMenuVisible && (
+        <div className="chrome-layer" style={{ zIndex: 61 }}>
+          <CameraControls
+            activePreset={camera.highlightedPreset}
+            cameraLocked={controls.cameraLocked}
+            cameraPose={camera.desiredPose}
+            cameraPoseRef={camera.livePoseRef}
+            onChromeHoldChange={setCameraHold}
+            onPresetReset={camera.reset}
+            onPresetSelect={camera.selectPreset}
+            onToggleLock={(isLocked) => updateControl('cameraLocked', isLocked)}
+            onViewSelect={camera.selectPose}
+            topInset={cameraControlsTopInset}
+          />
+        </div>
+      )}
       {isUiShown && (
         // An open sidebar stands above the other layers, its closed button does not.
         <div className="chrome-layer" style={{ zIndex: isDockOpen ? 'auto' : 59 }}>
