@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { joinBlocks, openSoundCheck } from '../testing/soundCheck';
+
+let check: ReturnType<typeof openSoundCheck>;
+const getUserMedia = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+const readTrack = async () => (await getUserMedia.mock.results.at(-1)!.value).getAudioTracks()[0]!;
+const waitFor = (condition: () => unknown) =>
+  vi.waitFor(() => expect(condition()).toBeTruthy(), { timeout: 20_000, interval: 5 });
+
+beforeEach(() => {
+  check = openSoundCheck();
+  getUserMedia.mockClear();
+});
+afterEach(() => check.close());
+
+test('a microphone is analysed, and never heard', async () => {
+  const { session, analysis, device } = check;
+  expect(await session.startLiveInputStream()).toBe(true);
+  expect(session.getStatus()).toMatchObject({
+    isLiveInputActive: true,
+    liveInputDeviceKind: 'live',
+    resolvedLiveInputAnalysisClass: 'acoustic-mic',
+    liveInputCalibrationVersion: 1,
+    liveInputTrack: { present: true, streamActive: true, readyState: 'live' },
+  });
+  // The test browser's microphone beeps once a second.
+  const meter = session.createLevelMeter();
+  await waitFor(() => (meter.readRms() ?? 0) > 0.01);
+  meter.dispose();
+  await vi.waitFor(
+    async () =>
+      expect(joinBlocks(await analysis.read())[0]!.some((sample) => Math.abs(sample) > 0.1)).toBe(true),
+    { timeout: 20_000 },
+  );
+  expect((await device.read()).channels[0]!.every((sample) => sample === 0)).toBe(true);
+
+  await session.stopLiveInputStream();
+  expect((await readTrack()).readyState).toBe('ended');
+  expect(session.getStatus().sourceSession).toMatchObject({ phase: 'stopped', terminalReason: 'stopped' });
+});
+
+test('a device that moved to another socket is found by its name', async () => {
+  const devices = await navigator.mediaDevices.enumerateDevices();
+  const wanted = devices.filter(({ kind }) => kind === 'audioinput').at(-1)!;
+  expect(await check.session.startLiveInputStream('gone', 'system', ` ${wanted.label.toUpperCase()} `)).toBe(
+    true,
+  );
+  expect(check.session.getStatus()).toMatchObject({
+    selectedLiveInputDeviceId: wanted.deviceId,
+    selectedLiveInputDeviceLabel: wanted.label,
+    resolvedLiveInputAnalysisClass: 'line-feed',
+  });
+});
+
+test('new processing reaches a running microphone, and leaves a line feed alone', async () => {
+  const { session } = check;
+  await session.startLiveInputStream();
+  await session.setLiveInputSettings({ echoCancellation: true });
+  expect((await readTrack()).getSettings().echoCancellation).toBe(true);
+  expect(session.getStatus().isLiveInputActive).toBe(true);
+
+  await session.startLiveInputStream(null, 'system');
+  const starts = getUserMedia.mock.calls.length;
+  await session.setLiveInputSettings({ noiseSuppression: true });
+  expect(getUserMedia).toHaveBeenCalledTimes(starts);
+  expect((await readTrack()).getSettings()).toMatchObject({
+    echoCancellation: false,
+    noiseSuppression: false,
+  });
+});
+
+test.each([
+  ['track-ended', async () => (await readTrack()).dispatchEvent(new Event('ended'))],
+  [
+    'track-muted-timeout',
+    async () => {
+      const track = await readTrack();
+      vi.spyOn(track, 'muted', 'get').mockReturnValue(true);
+      track.dispatchEvent(new Event('mute'));
+    },
+  ],
+  ['audio-context-interrupted', () => check.device.contexts.at(-1)!.suspend()],
+])('an interruption ends the capture with its reason: %s', async (reason, interrupt) => {
+  const { session } = check;
+  await session.startLiveInputStream();
+  await interrupt();
+  await waitFor(() => session.getStatus().sourceSession.phase === 'error');
+  expect(session.getStatus()).toMatchObject({
+    isLiveInputActive: false,
+    sourceSession: { terminalReason: reason },
+    lastLiveInputInterruption: { reason, deviceLabel: expect.stringMatching(/./) },
+  });
+});
+
+test('what can not be captured says so', async () => {
+  const { session } = check;
+  await expect(session.startLiveInput({ type: 'odd' } as never)).rejects.toThrow(
+    'Invalid live input selection',
+  );
+  const native = session.startLiveInput({ type: 'system', label: '' });
+  await expect(native).rejects.toMatchObject({ code: 'unsupported' });
+  getUserMedia.mockRejectedValueOnce(new DOMException('Permission denied', 'NotAllowedError'));
+  await expect(session.startLiveInputStream()).rejects.toThrow();
+  expect(session.getStatus().sourceSession).toMatchObject({
+    phase: 'error',
+    terminalReason: 'Permission denied',
+  });
+});
