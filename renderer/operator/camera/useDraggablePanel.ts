@@ -1,4 +1,5 @@
-import { type MouseEvent, type PointerEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, type PointerEvent, useCallback, useRef, useState } from 'react';
+import { useWindowPointer } from '../useWindowPointer';
 
 const PANEL_DRAG_THRESHOLD_PX = 4;
 const PANEL_DOUBLE_TAP_WINDOW_MS = 280;
@@ -23,8 +24,8 @@ export function useDraggablePanel() {
   const press = useRef<{ start: Offset; origin: Offset; hasMoved: boolean } | null>(null);
   const lastTap = useRef<(Offset & { timeMs: number }) | null>(null);
 
-  useEffect(() => {
-    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+  useWindowPointer(
+    ({ clientX, clientY }) => {
       const pressed = press.current;
       if (!pressed) return;
       const x = clientX - pressed.start.x;
@@ -33,20 +34,12 @@ export function useDraggablePanel() {
       pressed.hasMoved = true;
       setIsDragging(true);
       setDragOffset({ x: pressed.origin.x + x, y: pressed.origin.y + y });
-    };
-    const release = () => {
+    },
+    () => {
       press.current = null;
       setIsDragging(false);
-    };
-    window.addEventListener('pointermove', move);
-    window.addEventListener('pointerup', release);
-    window.addEventListener('pointercancel', release);
-    return () => {
-      window.removeEventListener('pointermove', move);
-      window.removeEventListener('pointerup', release);
-      window.removeEventListener('pointercancel', release);
-    };
-  }, []);
+    },
+  );
 
   const resetDragOffset = useCallback(() => {
     press.current = null;

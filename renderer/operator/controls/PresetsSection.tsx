@@ -3,6 +3,7 @@ import { Switch } from '../../theme/Switch';
 import { ConfirmIcon, DeleteIcon, PresetsEmptyIcon, RestoreIcon } from './icons';
 import { PresetManager } from './PresetManager';
 import { WheelBlurSelect } from './WheelBlurSelect';
+import './presets.css';
 
 const RECALL_CAMERA_HINT = 'When on, loading a preset also moves the camera to the angle it was saved with.';
 const KEPT_HERE_HINT = 'Mic, performance and diagnostics stay with this machine.';

@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { isRecord } from '#engine';
 import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
+import { useWindowPointer } from '../useWindowPointer';
 import { DiagnosticsGrid } from './DiagnosticsGrid';
 import { readDiagnosticMetricHelp } from './diagnosticMetricHelp';
 import {
@@ -47,26 +48,16 @@ function useAuditSnapshot(): Readonly<Record<string, unknown>> | null {
 function useHeaderDrag(onMove: () => void) {
   const [offset, setOffset] = useState({ x: 0, y: 0 });
   const press = useRef<{ x: number; y: number } | null>(null);
-  const moved = useRef(onMove);
-  moved.current = onMove;
-  useEffect(() => {
-    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+  useWindowPointer(
+    ({ clientX, clientY }) => {
       if (!press.current) return;
       setOffset({ x: clientX - press.current.x, y: clientY - press.current.y });
-      moved.current();
-    };
-    const release = () => {
+      onMove();
+    },
+    () => {
       press.current = null;
-    };
-    window.addEventListener('pointermove', move);
-    window.addEventListener('pointerup', release);
-    window.addEventListener('pointercancel', release);
-    return () => {
-      window.removeEventListener('pointermove', move);
-      window.removeEventListener('pointerup', release);
-      window.removeEventListener('pointercancel', release);
-    };
-  }, []);
+    },
+  );
   return {
     offset,
     onPointerDown(event: PointerEvent) {

@@ -1,27 +1,14 @@
 import { describePerformanceProfile, isRaymarchVisualization } from '#engine';
-import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
+import {
+  OUTPUT_HUD_COUNTER_FIELDS,
+  OUTPUT_HUD_RATE_FIELDS,
+  type PerformanceHudMetrics,
+} from '../../host/chrome/outputHudMetrics';
 
 /** Figures that only an output stage has; any of them changes what the display shows. */
-export const OUTPUT_HUD_METRIC_KEYS = [
-  'outputTargetFps',
-  'outputFps',
-  'outputPaintFps',
-  'renderCompletedToPaintMs',
-  'lastInvalidateToPaintMs',
-  'stageRenderLeadMs',
-  'stageRenderCoalescedRequestCount',
-  'outputPublishAttemptCount',
-  'outputDeferredPublishCount',
-  'outputCoalescedPublishCount',
-  'outputDiscardedPendingPublishCount',
-  'outputDiscardedPublishResultCount',
-  'outputSuccessfulPublishCount',
-  'outputDroppedPublishCount',
-  'outputFailedPublishCount',
-  'outputLastPublishDropReason',
-  'outputLastPublishDurationMs',
-  'outputAveragePublishDurationMs',
-] as const satisfies readonly (keyof PerformanceHudMetrics)[];
+export const OUTPUT_HUD_METRIC_KEYS = [...OUTPUT_HUD_RATE_FIELDS, ...OUTPUT_HUD_COUNTER_FIELDS].filter(
+  (field) => !/PaintWithoutPublish/i.test(field),
+);
 
 /** One line of the display: a name and its figure. */
 export type HudLine = readonly [label: string, value: string];
