@@ -106,6 +106,8 @@ test('nothing of the browser shows through: its keys, its windows, its ways of l
     'ctrl+shift+n',
     'ctrl+u',
     'ctrl+p',
+    'ctrl+shift+c',
+    'ctrl+shift+Delete',
     'ctrl+plus',
     'F12',
     'alt+Left',

@@ -2,11 +2,9 @@ import type { MenuView } from '../documentMessages';
 import { topOverlay } from './overlay';
 
 /** Keys that the browser would act on in its own interest: with Ctrl or Command, all but these. */
-const PAGE_KEYS = new Set([
-  ...['a', 'c', 'v', 'x', 'y', 'z'],
-  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'],
-  ...['Delete', 'Backspace', 'Insert', 'Enter'],
-]);
+const CARET_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'];
+const EDIT_KEYS = new Set([...CARET_KEYS, ...'acvxyz', 'Delete', 'Backspace', 'Insert', 'Enter']);
+const SHIFTED_EDIT_KEYS = new Set([...CARET_KEYS, ...'vz']);
 const BROWSER_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F12', 'BrowserBack', 'BrowserForward']);
 
 export interface KeyboardOptions {
@@ -24,7 +22,8 @@ function nameOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): str
 function isForBrowser(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (BROWSER_KEYS.has(key)) return true;
-  if (ctrlKey || metaKey) return !PAGE_KEYS.has(key.length === 1 ? key.toLowerCase() : key);
+  if (ctrlKey || metaKey)
+    return !(shiftKey ? SHIFTED_EDIT_KEYS : EDIT_KEYS).has(key.length === 1 ? key.toLowerCase() : key);
   if (shiftKey && key === 'Escape') return true;
   return altKey && (key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home');
 }
