@@ -29,7 +29,9 @@ function readLight(): number {
       if (bytes[(y * width + x) * 4 + 1]! > 60) lit += 1;
   return lit / (width * height * 0.04);
 }
-const seePicture = () => until('the picture shines', () => readLight() > 0.005);
+/** Words shine too, but less. */
+const seePicture = () => until('the picture shines', () => readLight() > 0.01);
+const seeNoPicture = () => until('the picture is gone', () => readLight() < 0.01);
 const readBackend = () =>
   tessel.page.evaluate(
     () =>
@@ -45,6 +47,7 @@ test('a lost GPU comes back by itself, then asks, and comes back again', async (
   await until('another renderer has come', readBackend);
   await seePicture();
   await loseGpu();
+  await seeNoPicture();
   await tessel.page.getByRole('button', { name: 'Restart visuals' }).click();
   await until('the renderer has come again', readBackend);
   await seePicture();
@@ -58,6 +61,7 @@ test('a crashed page says so, and goes on', async () => {
     window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
   });
   await page.getByText('Tessel Desktop stopped unexpectedly.').waitFor();
+  await seeNoPicture();
   await page.getByRole('button', { name: 'Try again' }).click();
   await seePicture();
 });
@@ -77,7 +81,7 @@ test('what was set just before the window closed is there at the next start', as
     window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
   });
   await tessel.page.waitForTimeout(100);
-  await tessel.quit();
+  expect(await tessel.quit(), tessel.output()).toBe(0);
   tessel = await openTessel({ env: display.env, dataFolder });
   const background = await tessel.page
     .locator('.scene-root')
