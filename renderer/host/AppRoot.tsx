@@ -1,33 +1,19 @@
-import { useEffect, useMemo, useState } from 'react';
-import { normalizeLiveInputRuntimeStatus } from '#engine';
-import { type LiveInputRuntime, LiveInputRuntimeContext } from '../audio/runtime/audioRuntimeContexts';
+import { useEffect, useState } from 'react';
+import { AudioRuntimeProvider } from '../audio/runtime/AudioRuntimeProvider';
 import { ControlsStoreProvider } from './controlsContext';
 import { createControlsStore } from './controlsStore';
+import { readDesktopDemoAudioFile } from './demoAudioFile';
 import { MainView } from './MainView';
 
-/** What the main window's page consists of: its state, its sound, and the view that shows them. */
+/** What the main window's page consists of: its sound, its state, and the view that shows them. */
 export function AppRoot() {
   const [controlsStore] = useState(() => createControlsStore());
   useEffect(() => controlsStore.dispose, [controlsStore]);
-  const [liveInputRuntimeStatus, setLiveInputRuntimeStatus] = useState(() =>
-    normalizeLiveInputRuntimeStatus(),
-  );
-  const liveInput = useMemo<LiveInputRuntime>(
-    () => ({
-      setIsEngineReady() {},
-      liveInputUiState: 'idle',
-      liveInputErrorCode: 'none',
-      liveInputRuntimeStatus,
-      setLiveInputRuntimeStatus,
-      resetAudioSession: () => Promise.resolve(),
-    }),
-    [liveInputRuntimeStatus],
-  );
   return (
-    <LiveInputRuntimeContext value={liveInput}>
+    <AudioRuntimeProvider demoAudioFileLoader={readDesktopDemoAudioFile} platform="desktop">
       <ControlsStoreProvider store={controlsStore}>
         <MainView />
       </ControlsStoreProvider>
-    </LiveInputRuntimeContext>
+    </AudioRuntimeProvider>
   );
 }

@@ -10,6 +10,7 @@ import { useLiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
 import { CameraControls } from '../../operator/camera/CameraControls';
 import { ControlsDock } from '../../operator/controls/ControlsDock';
+import type { DiagnosticsCell } from '../../operator/hud/diagnosticsModel';
 import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
 import type { FrameState } from '../../visualizer/loop/renderLoopProps';
 import { CameraPoseReaderContext } from '../../visualizer/runtime/cameraSync';
@@ -30,6 +31,7 @@ import {
   buildDiagnosticControlStatuses,
   readAppliedDiagnosticControls,
 } from './diagnosticToggleStatus';
+import { HudColumn } from './HudColumn';
 import { type RendererFailureReporter, RenderSurface } from './RenderSurface';
 import { resolveSceneBackground } from './sceneBackground';
 import { useSceneRootControls } from './sceneControls';
@@ -52,6 +54,9 @@ export interface VisualizerSceneRootProps {
   readonly onShowUiInFullscreenChange?: ((value: boolean) => void) | null;
   /** Keeps the interface where no picture can be drawn, in place of a screen that says why. */
   readonly allowUnsupportedShellUi?: boolean;
+  /** Stands in the window's top right corner. */
+  readonly topRightOverlay?: ReactNode;
+  readonly diagnosticsHudExtraItems?: readonly DiagnosticsCell[] | null;
   readonly outputCompositorFrameTransfer?: boolean;
   readonly onOutputCompositorFrame?: ((frame: OutputCompositorFrame) => void) | null;
   readonly onFrameState?: ((state: FrameState) => void) | null;
@@ -74,6 +79,8 @@ export function VisualizerSceneRoot({
   showUiInFullscreen = false,
   onShowUiInFullscreenChange = null,
   allowUnsupportedShellUi = false,
+  topRightOverlay = null,
+  diagnosticsHudExtraItems = null,
   outputCompositorFrameTransfer = false,
   onOutputCompositorFrame = null,
   onFrameState = null,
@@ -201,6 +208,17 @@ export function VisualizerSceneRoot({
               surface={CONTROL_SURFACES.listener}
             />
           </CameraPoseReaderContext>
+        </div>
+      )}
+      {isUiShown && (
+        <div className="chrome-layer" style={{ zIndex: 9998 }}>
+          <HudColumn
+            diagnosticsHudExtraItems={diagnosticsHudExtraItems}
+            isDockOpen={isDockOpen}
+            performanceHudChannel={hudChannel}
+            performanceHudEnabled={controls.performanceHudEnabled}
+            topRightOverlay={topRightOverlay}
+          />
         </div>
       )}
       {isUiShown && <ChromeVisibilityContext value={visibility}>{controlsOverlay}</ChromeVisibilityContext>}
