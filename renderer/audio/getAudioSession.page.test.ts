@@ -10,9 +10,10 @@ test('a file that plays becomes feature models', async () => {
   const session = getAudioSession();
   const onModel = vi.fn();
   const unsubscribe = session.featureRuntime.subscribeObservations(onModel);
-  await session.loadAudio(URL.createObjectURL(createWaveFile(createNoise(48000 * 2), 48000)));
+  // Long enough for a crowded machine to begin its analysis anew.
+  await session.loadAudio(URL.createObjectURL(createWaveFile(createNoise(48000 * 20, 1), 48000)));
   expect(await session.playPauseAudio()).toBe(true);
-  await vi.waitFor(() => expect(onModel.mock.calls.length).toBeGreaterThan(20), { timeout: 20_000 });
+  await vi.waitFor(() => expect(onModel.mock.calls.length).toBeGreaterThan(20), { timeout: 30_000 });
   const { observation } = session.featureRuntime.readLatestFeatureModel()!;
   expect(observation.normalizationEnergy).toBeGreaterThan(0);
   unsubscribe();

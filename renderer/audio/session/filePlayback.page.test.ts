@@ -179,6 +179,23 @@ describe('at 48000 Hz', () => {
     expect(analysis.events[1]).toMatchObject({ type: 'ended' });
   });
 
+  test('an analysis that failed takes up the playing file again, to its very end', async () => {
+    const { session, analysis, device } = check;
+    const noise = await loadNoise(48000, 1.5);
+    await session.playPauseAudio();
+    analysis.consumer.invalidate('tried');
+    expect(await session.recoverPcmAnalysis('worker-error')).toBe(false);
+    expect(await session.recoverPcmAnalysis('context-frame-gap')).toBe(true);
+    await waitFor(() => analysis.events.at(-1)?.type === 'ended');
+    const analysed = await analysis.read();
+    expect(findDifferences(analysed, await device.read())).toEqual([]);
+    const rest = joinBlocks(analysed);
+    expectSamples(
+      rest,
+      noise.map((samples) => samples.subarray(-rest[0]!.length)),
+    );
+  });
+
   test('a media element plays through the session', async () => {
     const { session, analysis, device } = check;
     const element = new Audio(URL.createObjectURL(createWaveFile(createNoise(24000), 48000)));

@@ -152,10 +152,13 @@ export function createPcmAnalysis({
       source.read().kind === 'file' &&
       context?.state === 'running';
     if (!recoverable) return false;
-    // A machine that fails again at once needs rest more than another worker.
+    // A machine that has just failed needs rest more than another worker.
     const { recoveredAtSeconds } = start;
-    if (recoveredAtSeconds !== null && context.currentTime - recoveredAtSeconds < RECOVERY_INTERVAL_SECONDS)
-      return false;
+    if (recoveredAtSeconds !== null) {
+      const restSeconds = recoveredAtSeconds + RECOVERY_INTERVAL_SECONDS - context.currentTime;
+      await new Promise((resolve) => setTimeout(resolve, restSeconds * 1000));
+      if (readPlaybackStart() !== start) return false;
+    }
     start.recoveredAtSeconds = context.currentTime;
     try {
       if (!(await asked.prepare(readSource()))) return false;

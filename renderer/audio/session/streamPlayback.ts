@@ -1,0 +1,116 @@
+import type { AudioOutput } from './audioOutput';
+import { type PcmAnalysis, UNHURRIED_FRAMES } from './pcmAnalysis';
+import type { PlaybackRecorder } from './playbackRecorder';
+import type { HaltOptions, PlaybackTimeline } from './playbackTimeline';
+import { createStreamBinding } from './streamBinding';
+import { normalizeDuration } from './timingClock';
+
+function setElementTime(element: HTMLMediaElement, seconds: number): void {
+  try {
+    element.currentTime = seconds;
+  } catch {
+    // An element without a seekable source stays where it is.
+  }
+}
+
+/** Plays a media element that the page owns. It starts only when its analysis listens already. */
+export function createStreamPlayback({
+  output,
+  analysis,
+  recorder,
+  timeline,
+}: {
+  readonly output: AudioOutput;
+  readonly analysis: PcmAnalysis;
+  readonly recorder: PlaybackRecorder;
+  readonly timeline: PlaybackTimeline;
+}) {
+  let loaded: { readonly element: HTMLMediaElement; readonly label: string } | null = null;
+  const binding = createStreamBinding({
+    readTargets: () => ({
+      context: output.ensureContext(),
+      targets: [output.ensureGain(), analysis.ensureBus()],
+    }),
+    onEnded(element) {
+      if (loaded?.element !== element) return;
+      analysis.readConsumer()?.end();
+      const endTime = normalizeDuration(element.duration);
+      element.pause();
+      setElementTime(element, 0);
+      timeline.reposition();
+      timeline.finish('natural', endTime, { playbackSessionId: recorder.readSessionId() });
+      timeline.reportEnd();
+    },
+    onDurationChange: (element) => timeline.setDuration(element.duration),
+  });
+
+  async function start(element: HTMLMediaElement): Promise<boolean> {
+    output.ensureGain();
+    const request = timeline.beginStart(element);
+    const isOvertaken = () => timeline.readStart() !== request;
+    try {
+      if (!output.isRunning()) await output.resume('stream-playback');
+      if (isOvertaken()) return false;
+      output.applyVolume();
+      const duration = timeline.readDuration();
+      if (duration > 0 && element.currentTime >= duration) setElementTime(element, 0);
+      if (analysis.readConsumer()) await analysis.prepare();
+      if (isOvertaken()) return false;
+      analysis.begin(UNHURRIED_FRAMES);
+      await analysis.readConsumer()?.waitUntilStarted();
+      if (isOvertaken()) return false;
+      await element.play();
+      if (isOvertaken()) {
+        if (timeline.readStart()?.element !== element) element.pause();
+        return false;
+      }
+      timeline.reportStart(output.readTime(), timeline.clampTime(element.currentTime));
+      return true;
+    } catch (error) {
+      if (isOvertaken()) return false;
+      timeline.cancelStart();
+      element.pause();
+      throw error;
+    } finally {
+      request.pending = false;
+    }
+  }
+
+  const isPlaying = () => loaded !== null && !loaded.element.paused && !loaded.element.ended;
+
+  return {
+    load(element: HTMLMediaElement, label: string): void {
+      binding.bind(element);
+      loaded = { element, label };
+    },
+    /** The element stays bound, in case it is loaded again. */
+    unload(): void {
+      binding.read()?.pause();
+      loaded = null;
+    },
+    release: binding.release,
+    readElement: () => loaded?.element ?? null,
+    readLabel: () => loaded?.label ?? '',
+    isPlaying,
+    start,
+    halt(element: HTMLMediaElement, { rewind, endReason }: HaltOptions): void {
+      analysis.readConsumer()?.pause();
+      const reached = normalizeDuration(element.currentTime);
+      element.pause();
+      if (rewind) setElementTime(element, 0);
+      const position = rewind ? 0 : reached;
+      timeline.reposition(position);
+      if (endReason) timeline.finish(endReason, position, { playbackSessionId: recorder.readSessionId() });
+      timeline.reportHalt(endReason);
+    },
+    async seek(element: HTMLMediaElement, target: number, onMoved: () => void): Promise<void> {
+      if (output.readContext() && !output.isRunning()) await output.resume('seek');
+      setElementTime(element, target);
+      timeline.reposition(target);
+      onMoved();
+      if (!isPlaying()) return;
+      if (analysis.readConsumer()) await analysis.prepare();
+      analysis.begin(UNHURRIED_FRAMES);
+    },
+  };
+}
