@@ -67,6 +67,7 @@ export function createModalResponseMoments({
   const shellCount = shells.length;
   const fading = 1 / exposureSeconds;
   const decay = Math.exp(-fading / sampleRate);
+  const dampings = Float64Array.from(shells, ({ damping }) => damping);
   // How a shell's input observations follow from its state at the starts of samples.
   const inputKernels = shells.map((_, shell) =>
     [0, 1, 2, 3, 4, 5].map((element) =>
@@ -185,8 +186,8 @@ export function createModalResponseMoments({
           rp += ri * pj;
           rr += ri * rj;
         }
-        const dampingI = shells[i]!.damping;
-        const dampingJ = shells[j]!.damping;
+        const dampingI = dampings[i]!;
+        const dampingJ = dampings[j]!;
         const row0 = share * pp - dampingI * inputPressureMeans[j]! - dampingJ * inputPressureMeans[i]!;
         const row1 = share * pr - dampingI * inputVelocityMeans[j]!;
         const row2 = share * rp - dampingJ * inputVelocityMeans[i]!;

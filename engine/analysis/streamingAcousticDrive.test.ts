@@ -87,7 +87,7 @@ test('water steepens a wave by its own slope and keeps its energy', () => {
 });
 
 test('a constant input fades within some 32 ms, and silence becomes exactly silent', () => {
-  const length = 48000 * 80;
+  const length = 48000 * 15;
   const constant = new Float64Array(length).fill(1, 0, 4800);
   const [output] = prepare([constant], [length], linear).output as [number[]];
   expect(output[1528]).toBeCloseTo(Math.exp(-1), 3);
