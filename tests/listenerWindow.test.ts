@@ -49,14 +49,14 @@ test('a lost GPU comes back by itself, then asks, and comes back again', async (
   await loseGpu();
   await seeNoPicture();
   await tessel.page.getByRole('button', { name: 'Restart visuals' }).click();
-  await until('the renderer has come again', readBackend);
+  await tessel.page.getByRole('alert').waitFor({ state: 'detached' });
   await seePicture();
-  expect(await tessel.page.getByRole('alert').count()).toBe(0);
 });
 
 test('a crashed page says so, and goes on', async () => {
   const { page } = tessel;
   await page.evaluate(() => {
+    // No style can be made of it.
     const detail = { key: 'outputBackgroundColor', value: Object.create(null), persistMode: 'none' };
     window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
   });
@@ -75,16 +75,27 @@ test('without WebGPU the picture still appears', async () => {
   await seePicture();
 });
 
-test('what was set just before the window closed is there at the next start', async () => {
-  await tessel.page.evaluate(() => {
-    const detail = { key: 'outputBackgroundColor', value: '#123456', persistMode: 'debounced' };
-    window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
-  });
+test('settings, presets and the look of full screen are there at the next start', async () => {
+  const openSettings = async () => {
+    // Who doesn't move sees the picture alone.
+    await tessel.page.mouse.move(400, 400, { steps: 2 });
+    await tessel.page.getByTitle('Show settings').click();
+  };
+  const findSwitch = (name: string) => tessel.page.getByRole('switch', { name });
+  await openSettings();
+  await tessel.page.getByPlaceholder('Name this preset').fill('First light');
+  await tessel.page.getByRole('button', { name: 'Save preset' }).click();
+  await tessel.page.getByRole('button', { name: 'Interface' }).click();
+  await findSwitch('Show controls in fullscreen').click();
+  await findSwitch('HUD').click();
+  // The last change has not come to rest yet.
   await tessel.page.waitForTimeout(100);
   expect(await tessel.quit(), tessel.output()).toBe(0);
+
   tessel = await openTessel({ env: display.env, dataFolder });
-  const background = await tessel.page
-    .locator('.scene-root')
-    .evaluate((element) => getComputedStyle(element).backgroundColor);
-  expect(background).toBe('rgb(18, 52, 86)');
+  await tessel.page.getByRole('region', { name: 'Performance' }).waitFor();
+  display.xdotool('key', 'f');
+  await tessel.page.waitForFunction(() => innerWidth === 1440);
+  await openSettings();
+  expect(await tessel.page.getByText('First light').count()).toBe(1);
 });

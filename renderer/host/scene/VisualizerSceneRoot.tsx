@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import {
   type CameraIntentStore,
   type CameraPose,
@@ -9,16 +9,14 @@ import {
 import { useLiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
 import { CameraControls } from '../../operator/camera/CameraControls';
-import { ControlsDock } from '../../operator/controls/ControlsDock';
+import { ControlsDock, type ControlsDockProps } from '../../operator/controls/ControlsDock';
 import type { DiagnosticsCell } from '../../operator/hud/diagnosticsModel';
 import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
 import type { FrameState } from '../../visualizer/loop/renderLoopProps';
 import { CameraPoseReaderContext } from '../../visualizer/runtime/cameraSync';
 import { loadLogoGeometry } from '../../visualizer/runtime/logoGeometry';
-import { type ChromeVisibility, ChromeVisibilityContext } from '../chrome/chromeVisibility';
+import { ChromeVisibilityContext } from '../chrome/chromeVisibility';
 import { createPerformanceHudChannel } from '../chrome/performanceHudChannel';
-import { useChromeAutoHide } from '../chrome/useChromeAutoHide';
-import { useFullscreenToggle } from '../chrome/useFullscreenToggle';
 import { useControlsActions, useControlsContext } from '../controlsContext';
 import { RendererRecoveryPanel } from '../recovery/RendererRecoveryPanel';
 import { useRendererLifecycle } from '../recovery/useRendererLifecycle';
@@ -36,11 +34,16 @@ import { type RendererFailureReporter, RenderSurface } from './RenderSurface';
 import { resolveSceneBackground } from './sceneBackground';
 import { useSceneRootControls } from './sceneControls';
 import { useListenerCamera } from './useListenerCamera';
+import { useSceneChrome } from './useSceneChrome';
 import './visualizerSceneRoot.css';
 
 export interface VisualizerSceneRootProps {
   /** Shown with the rest of the interface: what chooses the sound. */
   readonly controlsOverlay?: ReactNode;
+  readonly controlsDockVisible?: boolean;
+  readonly controlsBrandAccessory?: ControlsDockProps['brandAccessory'];
+  readonly controlsFooterActions?: ControlsDockProps['footerActions'];
+  readonly controlsOnOpenFeedback?: ControlsDockProps['onOpenFeedback'];
   readonly cameraIntentStore?: CameraIntentStore | null;
   /** Where the automatic camera stands while sound plays. */
   readonly activeCameraPose?: CameraPose;
@@ -69,6 +72,10 @@ export interface VisualizerSceneRootProps {
 /** The listener's view: the picture of the sound, full window, and over it the interface while somebody needs it. */
 export function VisualizerSceneRoot({
   controlsOverlay = null,
+  controlsDockVisible = true,
+  controlsBrandAccessory,
+  controlsFooterActions,
+  controlsOnOpenFeedback,
   cameraIntentStore = null,
   activeCameraPose = DEFAULT_ACTIVE_CAMERA_POSE,
   cameraDistanceScale = 1,
@@ -136,24 +143,17 @@ export function VisualizerSceneRoot({
     [generation, setHasRenderAuthority, setAppliedState, followLivePose, onFrameState],
   );
 
-  const { isFullscreen } = useFullscreenToggle(rootRef);
-  const isUiAllowed = !isFullscreen || showUiInFullscreen;
-  const isUiShown =
-    isUiAllowed && (support.isSupportReady || (allowUnsupportedShellUi && support.isUnsupported));
-  const isIdle = useChromeAutoHide({ enabled: isUiShown || isFullscreen });
-  const [isOverlayHeld, setChromeHold] = useState(false);
-  const [isCameraHeld, setCameraHold] = useState(false);
-  const [isDockOpen, setDockOpen] = useState(false);
-  const chromeHidden = isUiShown && isIdle && !isOverlayHeld && !isCameraHeld && !isDockOpen;
-  // Nothing but the picture is left in full screen: a resting pointer would stay in it.
-  const isPointerHidden = chromeHidden || (isIdle && !isUiShown);
-  const visibility = useMemo<ChromeVisibility>(() => ({ chromeHidden, setChromeHold }), [chromeHidden]);
+  const chrome = useSceneChrome({
+    rootRef,
+    isReady: support.isSupportReady || (allowUnsupportedShellUi && support.isUnsupported),
+    showUiInFullscreen,
+  });
 
   return (
     <div
       className="scene-root"
-      data-chrome-hidden={chromeHidden || undefined}
-      data-pointer-hidden={isPointerHidden || undefined}
+      data-chrome-hidden={chrome.visibility.chromeHidden || undefined}
+      data-pointer-hidden={chrome.isPointerHidden || undefined}
       ref={rootRef}
       style={{ background: resolveSceneBackground(controls) }}
     >
@@ -176,14 +176,14 @@ export function VisualizerSceneRoot({
         recovery={lifecycle.rendererRecovery}
         retryCount={lifecycle.rendererRetryCount}
       />
-      {cameraControlsVisible && support.isSupportReady && isUiAllowed && camera.isMenuVisible && (
+      {cameraControlsVisible && support.isSupportReady && chrome.isAllowed && camera.isMenuVisible && (
         <div className="chrome-layer" style={{ zIndex: 61 }}>
           <CameraControls
             activePreset={camera.highlightedPreset}
             cameraLocked={controls.cameraLocked}
             cameraPose={camera.desiredPose}
             cameraPoseRef={camera.livePoseRef}
-            onChromeHoldChange={setCameraHold}
+            onChromeHoldChange={chrome.setCameraHold}
             onPresetReset={camera.reset}
             onPresetSelect={camera.selectPreset}
             onToggleLock={(isLocked) => updateControl('cameraLocked', isLocked)}
@@ -192,17 +192,20 @@ export function VisualizerSceneRoot({
           />
         </div>
       )}
-      {isUiShown && (
+      {chrome.isShown && controlsDockVisible && (
         // An open sidebar stands above the other layers, its closed button does not.
-        <div className="chrome-layer" style={{ zIndex: isDockOpen ? 'auto' : 59 }}>
+        <div className="chrome-layer" style={{ zIndex: chrome.isDockOpen ? 'auto' : 59 }}>
           <CameraPoseReaderContext value={camera.poseReader}>
             <ControlsDock
+              brandAccessory={controlsBrandAccessory}
               controlStatuses={buildDiagnosticControlStatuses({
                 controlsState: controls,
                 appliedState,
                 runtimeSession: lifecycle,
               })}
-              onOpenChange={setDockOpen}
+              footerActions={controlsFooterActions}
+              onOpenChange={chrome.setDockOpen}
+              onOpenFeedback={controlsOnOpenFeedback}
               onShowUiInFullscreenChange={onShowUiInFullscreenChange}
               showUiInFullscreen={showUiInFullscreen}
               surface={CONTROL_SURFACES.listener}
@@ -210,18 +213,20 @@ export function VisualizerSceneRoot({
           </CameraPoseReaderContext>
         </div>
       )}
-      {isUiShown && (
+      {chrome.isShown && (
         <div className="chrome-layer" style={{ zIndex: 9998 }}>
           <HudColumn
             diagnosticsHudExtraItems={diagnosticsHudExtraItems}
-            isDockOpen={isDockOpen}
+            isDockOpen={chrome.isDockOpen}
             performanceHudChannel={hudChannel}
             performanceHudEnabled={controls.performanceHudEnabled}
             topRightOverlay={topRightOverlay}
           />
         </div>
       )}
-      {isUiShown && <ChromeVisibilityContext value={visibility}>{controlsOverlay}</ChromeVisibilityContext>}
+      {chrome.isShown && (
+        <ChromeVisibilityContext value={chrome.visibility}>{controlsOverlay}</ChromeVisibilityContext>
+      )}
       {support.isUnsupported && !allowUnsupportedShellUi && (
         <UnsupportedBrowserWarning probe={support.supportProbe} reason={support.unsupportedReason} />
       )}
