@@ -11,3 +11,9 @@ declare module '*?worker&url' {
   const address: string;
   export default address;
 }
+
+/** A style sheet as text, for components that bring it along themselves. */
+declare module '*.css?inline' {
+  const text: string;
+  export default text;
+}

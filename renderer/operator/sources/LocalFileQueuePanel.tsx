@@ -1,0 +1,52 @@
+import type { LocalFileEntry } from '../../audio/runtime/localFiles';
+import { Switch } from '../../theme/Switch';
+
+export interface LocalFileQueuePanelProps {
+  readonly queue: readonly LocalFileEntry[];
+  readonly activeIndex: number;
+  readonly autoplay: boolean;
+  readonly onToggleAutoplay: () => void;
+  readonly onPick: (index: number) => void;
+}
+
+/** The files that follow one another; any of them plays at a click. */
+export function LocalFileQueuePanel({
+  queue,
+  activeIndex,
+  autoplay,
+  onToggleAutoplay,
+  onPick,
+}: LocalFileQueuePanelProps) {
+  return (
+    <section aria-label="Queue" className="source-queue">
+      <header>
+        <h2>Queue</h2>
+        <span>{queue.length} tracks</span>
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is a button, which a label can name */}
+        <label>
+          Autoplay
+          <Switch aria-label="Autoplay" checked={autoplay} onChange={onToggleAutoplay} />
+        </label>
+      </header>
+      <ol>
+        {queue.map(({ id, name }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same file may stand in the queue more than once
+          <li key={`${index}:${id}`}>
+            <button
+              aria-current={index === activeIndex || undefined}
+              aria-label={`Play ${name}`}
+              className="source-row"
+              data-compact=""
+              data-played={index < activeIndex || undefined}
+              onClick={() => onPick(index)}
+              type="button"
+            >
+              <span className="source-row-icon">{index + 1}</span>
+              <span className="source-row-text">{name}</span>
+            </button>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

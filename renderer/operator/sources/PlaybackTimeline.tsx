@@ -1,0 +1,114 @@
+import { type CSSProperties, type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
+import { subscribeTransportClock } from '../../audio/runtime/transportClock';
+import { createPlaybackScrub, type ScrubActions } from './playbackScrub';
+
+const KEY_STEP_SECONDS = 5;
+const KEY_STEPS: Readonly<Record<string, number | undefined>> = {
+  ArrowLeft: -KEY_STEP_SECONDS,
+  ArrowDown: -KEY_STEP_SECONDS,
+  ArrowRight: KEY_STEP_SECONDS,
+  ArrowUp: KEY_STEP_SECONDS,
+};
+
+export interface PlaybackTimelineProps extends ScrubActions {
+  readonly isAudioLoaded: boolean;
+  /** The line alone, without times. */
+  readonly compact?: boolean;
+}
+
+/** Minutes and seconds; an hour is sixty minutes. */
+export function formatPlaybackTime(seconds: number): string {
+  const whole = Math.max(0, Math.floor(Number(seconds) || 0));
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}
+
+function Timeline({ compact, ...actions }: PlaybackTimelineProps) {
+  const sliderRef = useRef<HTMLInputElement>(null);
+  const elapsedRef = useRef<HTMLSpanElement>(null);
+  const actionsRef = useRef<ScrubActions>(actions);
+  actionsRef.current = actions;
+  const clockRef = useRef({ currentTimeSeconds: 0, durationSeconds: 0, canSeek: false });
+  const [{ durationSeconds, canSeek }, setRange] = useState({ durationSeconds: 0, canSeek: false });
+
+  // The position moves with every frame, so it is written onto the elements and nothing is rendered for it.
+  const [{ scrub, paintClock }] = useState(() => {
+    const paint = (seconds: number) => {
+      const slider = sliderRef.current;
+      if (!slider) return;
+      const duration = Math.max(0, clockRef.current.durationSeconds);
+      const position = Math.max(0, duration > 0 ? Math.min(seconds, duration) : seconds);
+      slider.value = String(position);
+      slider.style.setProperty('--fill', `${duration > 0 ? (position / duration) * 100 : 0}%`);
+      const elapsed = formatPlaybackTime(position);
+      const description = `${elapsed} of ${formatPlaybackTime(duration)}`;
+      if (slider.ariaValueText === description) return;
+      slider.ariaValueText = description;
+      slider.title = `Playback position ${description}`;
+      if (elapsedRef.current) elapsedRef.current.textContent = elapsed;
+    };
+    const paintLatest = () => paint(clockRef.current.currentTimeSeconds);
+    return {
+      scrub: createPlaybackScrub({ readActions: () => actionsRef.current, paint, paintClock: paintLatest }),
+      paintClock: paintLatest,
+    };
+  });
+
+  useEffect(
+    () =>
+      subscribeTransportClock((clock) => {
+        clockRef.current = clock;
+        const duration = Math.max(0, clock.durationSeconds);
+        setRange((range) =>
+          range.durationSeconds === duration && range.canSeek === clock.canSeek
+            ? range
+            : { durationSeconds: duration, canSeek: clock.canSeek },
+        );
+        if (!clock.canSeek) scrub.abandon();
+        else if (scrub.isIdle()) paintClock();
+      }),
+    [scrub, paintClock],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a slider with another range shows another place
+  useEffect(() => {
+    if (scrub.isIdle()) paintClock();
+  }, [scrub, paintClock, durationSeconds, canSeek]);
+
+  if (!canSeek) return null;
+
+  /** A slider's own step of a hundredth of a second gets nobody anywhere. */
+  const stepWithKeys = (event: KeyboardEvent<HTMLInputElement>) => {
+    const step = KEY_STEPS[event.key];
+    if (!step || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    const wanted = event.currentTarget.valueAsNumber + step;
+    scrub.change(Math.min(Math.max(0, wanted), durationSeconds));
+  };
+  return (
+    <span className="playback-timeline" data-compact={compact || undefined}>
+      {!compact && <span ref={elapsedRef}>0:00</span>}
+      <input
+        aria-label="Playback position"
+        className="source-slider"
+        defaultValue={0}
+        max={durationSeconds}
+        min={0}
+        onBlur={({ currentTarget }) => scrub.release(currentTarget.valueAsNumber)}
+        onChange={({ currentTarget }) => scrub.change(currentTarget.valueAsNumber)}
+        onKeyDown={stepWithKeys}
+        onPointerCancel={scrub.cancel}
+        onPointerDown={({ currentTarget }) => scrub.press(currentTarget.valueAsNumber)}
+        onPointerUp={({ currentTarget }) => scrub.release(currentTarget.valueAsNumber)}
+        ref={sliderRef}
+        step={0.01}
+        style={{ '--fill': '0%' } as CSSProperties}
+        type="range"
+      />
+      {!compact && <span>{formatPlaybackTime(durationSeconds)}</span>}
+    </span>
+  );
+}
+
+/** Where the file is, and a way to be elsewhere in it; nothing for what can't be sought. */
+export const PlaybackTimeline = memo(function PlaybackTimeline(props: PlaybackTimelineProps) {
+  return props.isAudioLoaded && <Timeline {...props} />;
+});

@@ -1,0 +1,326 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
+import { useChromeVisibility } from '../../host/chrome/chromeVisibility';
+import { isTextEntryElement } from '../../host/chrome/isTextEntryElement';
+import { useViewportWidth } from '../../host/chrome/viewport';
+import { classifyAudioInputDevice } from '../../host/deviceKinds';
+import { useAudioFileDrop } from './audioFileDrop';
+import { DropOverlay } from './DropOverlay';
+import { resolveLiveSourceId, resolveLiveSourceLabel } from './liveSource';
+import { SourceNotice } from './SourceNotice';
+import { SourcePill } from './SourcePill';
+import { type SourceSheetView, SourcesSheet } from './SourcesSheet';
+import { formatOpenFileShortcut, resolveSetupGuidePlatform } from './setupGuidePlatform';
+import { resolveDockNotice, type SourceNoticeAction } from './sourceNoticeRecord';
+import SOURCE_PICKER_CSS from './sourcePicker.css?inline';
+import { isSourcePillCollapsible, resolveSourcePill, resolveTransportSlots } from './sourcePillState';
+import { buildSourceSections, type SourceOption } from './sourceSections';
+import { markSourcesOpened, readSourcesOpened } from './sourcesOpened';
+import { useAppPlaybackVolume } from './useAppPlaybackVolume';
+import { useDockPresence } from './useDockPresence';
+import { useLevelMeters } from './useLevelMeters';
+
+export { SOURCE_PICKER_CSS };
+
+/** The listener's dock: what the picture hears, how it plays, and the way to everything else it could hear. */
+export function SourcePicker() {
+  const runtime = useAudioRuntime()!;
+  const { chromeHidden, setChromeHold } = useChromeVisibility();
+  const dockRef = useRef<HTMLDivElement>(null);
+  const fileInputRef = useRef<HTMLInputElement>(null);
+  const [view, setView] = useState<SourceSheetView | null>(null);
+  const [isVolumeOpen, setVolumeOpen] = useState(false);
+  const [areSourcesKnown, setSourcesKnown] = useState(readSourcesOpened);
+  const [isDemoLoading, setDemoLoading] = useState(false);
+  const [hasDemoFailed, setDemoFailed] = useState(false);
+  const { isPresent, readFocus } = useDockPresence(dockRef);
+  const hasVolume = useViewportWidth((width) => resolveTransportSlots(width).volume);
+  const hasPrevious = useViewportWidth((width) => resolveTransportSlots(width).previous);
+  const playbackVolume = useAppPlaybackVolume();
+
+  const { sourceSession, isLiveInputActive, isAudioLoaded, isPlaying, liveInputSelection } = runtime;
+  const { refreshNativeSources, selectedLiveInputDeviceKind } = runtime;
+  const isSheetOpen = view !== null;
+  const host = runtime.platform === 'desktop' ? 'desktop' : 'web';
+  const platform = resolveSetupGuidePlatform();
+  const { silent, ...meter } = useLevelMeters({ enabled: isLiveInputActive || isPlaying });
+
+  const selectedId = resolveLiveSourceId(liveInputSelection, runtime.selectedLiveDeviceId);
+  const activeId = isLiveInputActive ? selectedId : null;
+  const liveLabel = resolveLiveSourceLabel(
+    selectedLiveInputDeviceKind,
+    runtime.selectedLiveDeviceLabel,
+    liveInputSelection,
+  );
+  const source = {
+    sourceKind: sourceSession.kind,
+    liveUiState: runtime.liveInputUiState,
+    liveDeviceKind: selectedLiveInputDeviceKind,
+    liveInputSelection,
+  };
+  const pill = resolveSourcePill({
+    ...source,
+    isAudioLoaded,
+    displayName: runtime.displayName,
+    liveDeviceId: selectedId,
+    liveDeviceLabel: runtime.selectedLiveDeviceLabel,
+    firstLaunch: runtime.showDemoIntroduction,
+    lastSourceKind: runtime.lastSourceKind,
+    silent: silent || runtime.liveInputWaiting,
+  });
+  const notice = resolveDockNotice(isSheetOpen, runtime.nativeSelectionIssue, isLiveInputActive, {
+    ...source,
+    liveErrorCode: runtime.liveInputErrorCode,
+    silent,
+    waitingFor: runtime.liveInputWaiting ? liveLabel : null,
+    sourceUndo: runtime.sourceUndo,
+    demoError: hasDemoFailed,
+    platform: host,
+  });
+  const isCollapsible = isSourcePillCollapsible({
+    pill,
+    isPlaying,
+    notice,
+    sheetOpen: isSheetOpen,
+    holding: isPresent || isVolumeOpen,
+  });
+
+  const draggedCount = useAudioFileDrop({ enabled: true, onDropFiles: runtime.openAudioFiles });
+
+  const closeSheet = useCallback(() => setView(null), []);
+  const openFile = useCallback(() => {
+    setView(null);
+    fileInputRef.current?.click();
+  }, []);
+
+  function toggleSheet(): void {
+    setVolumeOpen(false);
+    setView(isSheetOpen ? null : 'sources');
+    if (areSourcesKnown) return;
+    setSourcesKnown(true);
+    markSourcesOpened();
+  }
+
+  async function tryDemo(): Promise<void> {
+    if (isDemoLoading) return;
+    closeSheet();
+    setDemoLoading(true);
+    setDemoFailed(false);
+    try {
+      const result = await runtime.loadDemoAudioFile({ autoPlay: true });
+      setDemoFailed(!result.ok && !result.cancelled);
+    } catch {
+      setDemoFailed(true);
+    } finally {
+      setDemoLoading(false);
+    }
+  }
+
+  const startSelected = (options?: { recordUndo: boolean }) => {
+    if (selectedId) void runtime.startLiveInput(liveInputSelection ?? runtime.selectedLiveDeviceId, options);
+  };
+  const toggleLive = () => {
+    if (isLiveInputActive) void runtime.stopLiveInput();
+    else startSelected();
+  };
+
+  const noticeActions: { readonly [Action in SourceNoticeAction]: () => void } = {
+    undo: () => void runtime.undoSourceChange(),
+    retry: () => startSelected({ recordUndo: false }),
+    'choose-source': () => setView('sources'),
+    'system-audio-help': () => setView('setup'),
+    'retry-demo': () => void tryDemo(),
+  };
+
+  function pickLive({ needsSetup, deviceId, selection }: SourceOption): void {
+    if (needsSetup) {
+      setView('setup');
+      return;
+    }
+    closeSheet();
+    if (deviceId && deviceId === activeId) void runtime.stopLiveInput();
+    else void runtime.startLiveInput(selection ?? deviceId);
+  }
+
+  /** A file takes over from whatever is heard now. */
+  function playFile(play: () => Promise<boolean>): void {
+    closeSheet();
+    runtime.switchLiveInputToFile();
+    void play();
+  }
+
+  useEffect(() => {
+    if (isSheetOpen) void refreshNativeSources();
+  }, [isSheetOpen, refreshNativeSources]);
+
+  useEffect(() => {
+    if (!isSheetOpen) return;
+    const closeOutside = ({ target }: PointerEvent) => {
+      if (!dockRef.current?.contains(target as Node)) closeSheet();
+    };
+    const closeWithEscape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
+      closeSheet();
+    };
+    const dock = dockRef.current;
+    window.addEventListener('pointerdown', closeOutside, true);
+    document.addEventListener('keydown', closeWithEscape);
+    return () => {
+      window.removeEventListener('pointerdown', closeOutside, true);
+      document.removeEventListener('keydown', closeWithEscape);
+      // The keyboard goes back to where it came from, unless it has gone elsewhere.
+      if (document.activeElement === document.body)
+        dock?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
+    };
+  }, [isSheetOpen, closeSheet]);
+
+  useEffect(() => {
+    const openWithKeys = (event: KeyboardEvent) => {
+      const isShortcut = event.key.toLowerCase() === 'o' && (event.ctrlKey || event.metaKey);
+      if (!isShortcut || event.altKey || event.shiftKey || isTextEntryElement(event.target as Element))
+        return;
+      event.preventDefault();
+      openFile();
+    };
+    window.addEventListener('keydown', openWithKeys);
+    return () => window.removeEventListener('keydown', openWithKeys);
+  }, [openFile]);
+
+  const isFileSource = sourceSession.kind === 'file' && isAudioLoaded;
+  const { toggleMuted } = playbackVolume;
+  useEffect(() => {
+    if (!isFileSource) return;
+    const muteWithKey = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 'm' || event.repeat) return;
+      if (event.metaKey || event.ctrlKey || event.altKey || isTextEntryElement(event.target as Element))
+        return;
+      event.preventDefault();
+      toggleMuted();
+    };
+    window.addEventListener('keydown', muteWithKey);
+    return () => window.removeEventListener('keydown', muteWithKey);
+  }, [isFileSource, toggleMuted]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what had the focus may have gone with these
+  useEffect(readFocus, [readFocus, view, pill.variant, pill.action]);
+
+  useEffect(() => setChromeHold(!isCollapsible), [isCollapsible, setChromeHold]);
+  useEffect(() => () => setChromeHold(false), [setChromeHold]);
+
+  const { localFileQueue: queue, activeLocalFileQueueIndex: queueIndex } = runtime;
+  return (
+    <>
+      <style>{SOURCE_PICKER_CSS}</style>
+      <input
+        accept="audio/*"
+        aria-hidden="true"
+        hidden
+        multiple
+        onChange={runtime.handleFileChange}
+        ref={fileInputRef}
+        tabIndex={-1}
+        type="file"
+      />
+      {draggedCount > 0 && (
+        <DropOverlay
+          // Only devices are offered again.
+          canUndo={!liveInputSelection}
+          count={draggedCount}
+          liveName={isLiveInputActive ? liveLabel : null}
+        />
+      )}
+      <div
+        aria-label="Audio source"
+        className="source-dock"
+        onBlur={readFocus}
+        onFocus={readFocus}
+        ref={dockRef}
+        role="group"
+      >
+        {view && (
+          <SourcesSheet
+            activeDeviceId={activeId}
+            host={host}
+            isDemoLoading={isDemoLoading}
+            liveSections={buildSourceSections({
+              nativeSources: runtime.nativeSources,
+              devices: runtime.audioDevices,
+              classify: classifyAudioInputDevice,
+              selectedId,
+            })}
+            onOpenFile={openFile}
+            onPickLive={pickLive}
+            onPickQueueIndex={(index) => playFile(() => runtime.playLocalFileAtQueueIndex(index))}
+            onPickRecent={(id) => playFile(() => runtime.handleRecentUploadSelect(id))}
+            onTryDemo={tryDemo}
+            onViewChange={setView}
+            permission={{
+              needed: host === 'web' && runtime.liveInputPermissionState !== 'granted',
+              denied: ['denied', 'unsupported'].includes(runtime.liveInputPermissionState),
+              onRequest: runtime.requestLiveInputPermission,
+            }}
+            platform={platform}
+            queue={{
+              entries: queue,
+              activeIndex: queueIndex,
+              autoplay: runtime.isLocalFileQueueAutoplayEnabled,
+              onToggleAutoplay: runtime.toggleLocalFileQueueAutoplay,
+            }}
+            recentUploads={runtime.recentUploads}
+            shortcutLabel={formatOpenFileShortcut(platform === 'macos')}
+            view={view}
+          />
+        )}
+        <SourceNotice
+          notice={notice}
+          onAction={(action) => noticeActions[action]()}
+          onTimeout={(id) => {
+            if (id === 'undo') runtime.dismissSourceUndo();
+          }}
+        />
+        <SourcePill
+          collapsed={chromeHidden && isCollapsible}
+          file={{
+            isPlaying,
+            queuePosition:
+              queue.length > 1 && queueIndex >= 0 ? `${queueIndex + 1} of ${queue.length}` : null,
+            onPlayPause: runtime.handlePlayPause,
+            onPrevious: runtime.restartOrLoadPreviousLocalFile,
+            onNext: runtime.playNextLocalFile,
+            previousDisabled: !isAudioLoaded && !runtime.hasPreviousLocalFile,
+            nextDisabled: !runtime.hasNextLocalFile,
+            timeline: {
+              isAudioLoaded,
+              beginScrub: runtime.beginScrub,
+              previewScrub: runtime.previewScrub,
+              commitScrub: runtime.commitScrub,
+              cancelScrub: runtime.cancelScrub,
+            },
+          }}
+          meter={meter}
+          onLiveAction={toggleLive}
+          onToggleSheet={toggleSheet}
+          onVolumeOpenChange={(isOpen) => {
+            if (isOpen) closeSheet();
+            setVolumeOpen(isOpen);
+          }}
+          pill={{ ...pill, beckon: pill.beckon && !areSourcesKnown }}
+          playbackVolume={playbackVolume}
+          sheetOpen={isSheetOpen}
+          transportSlots={{ volume: hasVolume, previous: hasPrevious }}
+          volumeOpen={isVolumeOpen}
+        />
+        {runtime.showDemoIntroduction && pill.variant === 'choose' && (
+          // Its place stays, so that the pill doesn't move away under the pointer.
+          <p className="source-introduction" data-hidden={isSheetOpen || undefined}>
+            Drop audio anywhere, or{' '}
+            <button onClick={tryDemo} type="button">
+              try the demo
+            </button>
+          </p>
+        )}
+      </div>
+    </>
+  );
+}

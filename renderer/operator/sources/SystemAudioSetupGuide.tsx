@@ -1,0 +1,90 @@
+import { MAKER_ADDRESSES } from '#shared';
+import type { ClientPlatform } from '../../host/clientPlatform';
+import type { SourceHost } from './sourceNoticeRecord';
+
+interface SetupGuide {
+  readonly lede: string;
+  readonly steps: readonly { readonly title: string; readonly text: string }[];
+}
+
+const MACOS_GUIDE: SetupGuide = {
+  lede: "Tessel hears other apps through BlackHole, a free audio driver. It's a one-time setup that takes about two minutes.",
+  steps: [
+    {
+      title: 'Install BlackHole',
+      text: 'Download BlackHole 2ch from Existential Audio and run the installer.',
+    },
+    {
+      title: 'Keep hearing your music',
+      text: 'In Audio MIDI Setup, create a Multi-Output Device with your speakers and BlackHole 2ch.',
+    },
+    {
+      title: "Send your Mac's sound to it",
+      text: 'In System Settings › Sound, choose that Multi-Output Device as the output.',
+    },
+  ],
+};
+
+/** How to route what a computer plays into an input that can be captured. */
+export const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?: SetupGuide } = {
+  macos: MACOS_GUIDE,
+  windows: {
+    lede: 'Tessel hears other apps through VB-CABLE, a free virtual audio cable.',
+    steps: [
+      {
+        title: 'Install VB-CABLE',
+        text: 'Download it from VB-Audio, run the installer as administrator, then restart.',
+      },
+      {
+        title: 'Send sound to the cable',
+        text: 'Set CABLE Input as the output of the app you want to see.',
+      },
+      {
+        title: 'Keep hearing it',
+        text: 'In Sound settings, open CABLE Output and turn on Listen to this device.',
+      },
+    ],
+  },
+  linux: {
+    lede: 'PipeWire and PulseAudio already expose what your computer plays as a monitor input.',
+    steps: [
+      { title: 'Start System audio', text: 'Pick any input here so Tessel appears in your mixer.' },
+      {
+        title: 'Point it at the monitor',
+        text: "In pavucontrol › Recording, set Tessel's source to Monitor of your output device.",
+      },
+    ],
+  },
+};
+
+const GUIDE_ADDRESS = `${MAKER_ADDRESSES.site}/docs/public/guides/routing-system-audio`;
+const DOWNLOAD_ADDRESS = `${MAKER_ADDRESSES.site}/download`;
+
+export function SystemAudioSetupGuide({ platform, host }: { platform: ClientPlatform; host: SourceHost }) {
+  const { lede, steps } = SYSTEM_AUDIO_SETUP_GUIDES[platform] ?? MACOS_GUIDE;
+  const isDesktopOffered = host === 'web' && (platform === 'macos' || platform === 'windows');
+  return (
+    <div className="setup-guide">
+      <p>{lede}</p>
+      <ol>
+        {steps.map(({ title, text }, index) => (
+          <li data-current={index === 0 || undefined} key={title}>
+            <strong>{title}</strong>
+            <span>{text}</span>
+          </li>
+        ))}
+      </ol>
+      <a href={GUIDE_ADDRESS} rel="noreferrer" target="_blank">
+        Full guide
+      </a>
+      {isDesktopOffered && (
+        <p>
+          Tessel Desktop hears apps directly, with no setup.{' '}
+          <a href={DOWNLOAD_ADDRESS} rel="noreferrer" target="_blank">
+            Get the desktop app
+          </a>
+        </p>
+      )}
+    </div>
+  );
+}

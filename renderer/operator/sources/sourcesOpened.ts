@@ -1,0 +1,20 @@
+import { getPageStorage } from '../../host/pageStorage';
+
+const STORAGE_KEY = 'tessel.ui.sourcesOpened.v1';
+
+/** Whether somebody has ever found the way to the sources, so that nothing has to point at it any more. */
+export function readSourcesOpened(): boolean {
+  try {
+    return getPageStorage()?.getItem(STORAGE_KEY) === 'true';
+  } catch {
+    return false;
+  }
+}
+
+export function markSourcesOpened(): void {
+  try {
+    getPageStorage()?.setItem(STORAGE_KEY, 'true');
+  } catch {
+    // It is known until the window closes.
+  }
+}
