@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { createCameraIntentStore } from '#engine';
+import { SourcePicker } from '../operator/sources/SourcePicker';
 import { useShowUiInFullscreenPreference } from './chrome/useShowUiInFullscreenPreference';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
@@ -11,6 +12,7 @@ export function MainView() {
     <VisualizerSceneRoot
       allowUnsupportedShellUi
       cameraIntentStore={cameraIntentStore}
+      controlsOverlay={<SourcePicker />}
       onShowUiInFullscreenChange={setShowUiInFullscreen}
       showCameraControlsWhileIdle
       showUiInFullscreen={showUiInFullscreen}
