@@ -1,8 +1,9 @@
-import type { Camera, Matrix4, WebGPURenderer } from 'three/webgpu';
+import type { Matrix4 } from 'three/webgpu';
 import type { RendererFeatureFrame, RenderQualityProfile } from '#engine';
 import type { RenderLoopProps } from '../loop/renderLoopProps';
+import { createOffscreenCaptureSession, type OffscreenCaptureSession } from '../post/offscreenCaptureSession';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
-import type { CheckpointAovMode, PostNodes } from '../post/postNodes';
+import type { PostNodes } from '../post/postNodes';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import {
@@ -19,22 +20,6 @@ const RAYMARCH_AUDIT_FIXTURE_ENABLED =
   typeof RAYMARCH_AUDIT_FIXTURE !== 'undefined' && RAYMARCH_AUDIT_FIXTURE === '1';
 
 const LONGEST_WAIT_MS = 12_000;
-
-/** Draws one frame of the live scene at a fixed size and reads it back. */
-export interface CaptureSession {
-  renderFrame(): void;
-  readPixelsAsync(): Promise<unknown>;
-  readCheckpointAovsAsync(): Promise<unknown>;
-  dispose(): void;
-}
-export type CreateCaptureSession = (
-  renderer: WebGPURenderer,
-  scene: RenderLoopProps['scene'],
-  camera: Camera,
-  width: number,
-  height: number,
-  options: { renderProfile: RenderQualityProfile | null; checkpointAovMode: CheckpointAovMode },
-) => CaptureSession | null;
 
 interface CanonicalState {
   readonly controls: SurfaceControls;
@@ -58,7 +43,7 @@ export interface AuditFixtureOptions {
   readonly readControls: () => SurfaceControls;
   readonly restoreControls: (controls: SurfaceControls) => void;
   readonly requestFrame: () => void;
-  readonly createCaptureSession?: CreateCaptureSession | null;
+  readonly createCaptureSession?: typeof createOffscreenCaptureSession;
 }
 
 export type AuditFixture = ReturnType<typeof createRaymarchAuditFixtureAdapter>;
@@ -93,7 +78,7 @@ export function createRaymarchAuditFixtureAdapter({
   readControls,
   restoreControls,
   requestFrame,
-  createCaptureSession = null,
+  createCaptureSession = createOffscreenCaptureSession,
 }: AuditFixtureOptions) {
   let suspended = false;
   let installed: {
@@ -103,7 +88,7 @@ export function createRaymarchAuditFixtureAdapter({
   } | null = null;
   let ready = false;
   let installError: unknown = null;
-  let captureSession: CaptureSession | null = null;
+  let captureSession: OffscreenCaptureSession | null = null;
   let aovGeneration = 0;
   let fixtureFrameRevision = 0;
   let producerEpoch = 0;
@@ -282,11 +267,11 @@ export function createRaymarchAuditFixtureAdapter({
       postNodes,
     });
     if (!captureSession && state.volumeMesh.visible) {
-      captureSession =
-        createCaptureSession?.(gl, scene, camera, descriptor.output.width, descriptor.output.height, {
-          renderProfile: renderProfileRef.current,
-          checkpointAovMode: descriptor.checkpoint.mode === 'current' ? 'current' : 'base',
-        }) ?? null;
+      const { width, height } = descriptor.output;
+      captureSession = createCaptureSession(gl, scene, camera, width, height, {
+        renderProfile: renderProfileRef.current,
+        checkpointAovMode: descriptor.checkpoint.mode === 'current' ? 'current' : 'base',
+      });
       if (captureSession) {
         aovGeneration += 1;
         captureSession.renderFrame();

@@ -80,15 +80,20 @@ describe('controls', () => {
 });
 
 test('a paced surface draws every second frame with the time of both', async () => {
-  const surface = await createPlayingSurface({ framePacingFps: 30 });
-  const started = performance.now();
-  let nowMs = started;
+  let nowMs = 1000;
   vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
+  const surface = createSurface({ framePacingFps: 30 });
+  const showFrames = async (count: number) => {
+    for (let frame = 0; frame < count; frame++) {
+      nowMs += 1000 / 60;
+      await surface.frames(1);
+    }
+  };
+  surface.sound.isPlaying = true;
+  surface.sound.latest = heard(1);
+  await showFrames(12);
   surface.states.length = 0;
-  for (let frame = 0; frame < 12; frame++) {
-    nowMs += 1000 / 60;
-    await surface.frames(1);
-  }
+  await showFrames(12);
   vi.restoreAllMocks();
   expect(surface.states.length).toBe(6);
   expect(surface.states.at(-1)?.deltaTime).toBeCloseTo(1 / 30);

@@ -33,21 +33,9 @@ test('music becomes a moving volume: it can be orbited, rests in a pause, and co
   expect(states.at(-1)?.featureFrame).toEqual({ fieldState: 'idle' });
 
   const session = getAudioSession();
-  expect(await session.loadAudio(URL.createObjectURL(createGeneratedMusic(60)))).toBe(true);
+  expect(await session.loadAudio(URL.createObjectURL(createGeneratedMusic(200)))).toBe(true);
   await session.playPauseAudio();
-  try {
-    await until(isVolumeVisible);
-  } catch (e) {
-    const m = globalThis.__tesselPerfMetrics!;
-    console.log(
-      JSON.stringify([
-        m.engine,
-        m.render && { ...m.render, renderProbeSnapshot: 0 },
-        session.getStatus().isPlaying,
-      ]),
-    );
-    throw e;
-  }
+  await until(isVolumeVisible);
   const first = await look(element);
   expect(Math.max(...first.pixels.filter((_, index) => index % 4 !== 3))).toBeGreaterThan(20);
   await rest(400);
