@@ -10,7 +10,7 @@ export function useDockPresence(dockRef: RefObject<HTMLElement | null>) {
 
   useEffect(() => {
     const follow = ({ target }: PointerEvent) =>
-      setPointerInside(Boolean(dockRef.current?.contains(target as Node)));
+      setPointerInside(target instanceof Node && Boolean(dockRef.current?.contains(target)));
     window.addEventListener('pointermove', follow, { passive: true });
     return () => window.removeEventListener('pointermove', follow);
   }, [dockRef]);

@@ -1,0 +1,145 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { AudioRuntimeProvider } from '../../audio/runtime/AudioRuntimeProvider';
+import { createNoise, createWaveFile } from '../../audio/testing/waveFile';
+import { type ChromeVisibility, ChromeVisibilityContext } from '../../host/chrome/chromeVisibility';
+import { ControlsStoreProvider } from '../../host/controlsContext';
+import { createControlsStore } from '../../host/controlsStore';
+import { mount, remount } from '../../mount.fixture';
+import { SourcePicker } from './SourcePicker';
+import '../../theme/theme.css';
+
+/** Off while a real pointer and keyboard work the page, whose updates nobody announces. */
+const actEnvironment = (isOn: boolean) => Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: isOn });
+const waveFile = (name: string) => createWaveFile(createNoise(48000 * 20), 48000, name);
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const timeline = () => page.getByRole('slider', { name: 'Playback position' });
+
+let store: ReturnType<typeof createControlsStore>;
+beforeEach(() => {
+  localStorage.clear();
+  store = createControlsStore();
+});
+afterEach(() => {
+  store.dispose();
+  actEnvironment(true);
+  vi.restoreAllMocks();
+});
+
+const dock = (loadDemo: () => Promise<File>, chrome: ChromeVisibility) => (
+  <ControlsStoreProvider store={store}>
+    <AudioRuntimeProvider demoAudioFileLoader={loadDemo}>
+      <ChromeVisibilityContext value={chrome}>
+        <SourcePicker />
+      </ChromeVisibilityContext>
+    </AudioRuntimeProvider>
+  </ControlsStoreProvider>
+);
+
+async function openDock(loadDemo = async () => waveFile('demo.wav')) {
+  const setChromeHold = vi.fn();
+  const element = await mount(dock(loadDemo, { chromeHidden: false, setChromeHold }));
+  actEnvironment(false);
+  const hideChrome = () => remount(element, dock(loadDemo, { chromeHidden: true, setChromeHold }));
+  return { setChromeHold, hideChrome };
+}
+
+function drag(type: string, files: readonly File[]): void {
+  const dataTransfer = new DataTransfer();
+  for (const file of files) dataTransfer.items.add(file);
+  document.body.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+}
+
+test('a newcomer is led to the sources once, and a demo that fails can be tried again', async () => {
+  const loadDemo = vi.fn(async () => waveFile('demo.wav'));
+  loadDemo.mockRejectedValueOnce(new Error('gone'));
+  await openDock(loadDemo);
+  const badge = () => page.getByTestId('source-pill').element().querySelector('[data-beckon]');
+  expect(badge()).not.toBeNull();
+  await button('try the demo').click();
+  await expect.element(page.getByRole('status')).toHaveTextContent("The demo couldn't start");
+
+  await button('Choose a source').click();
+  expect(page.getByRole('status').elements()).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  expect(page.getByRole('dialog').elements()).toEqual([]);
+  expect([badge(), localStorage.getItem('tessel.ui.sourcesOpened.v1')]).toEqual([null, 'true']);
+  await button('Choose a source').click();
+  await page.getByTestId('source-option-system').click();
+  await expect.element(page.getByRole('dialog', { name: 'System audio setup' })).toBeVisible();
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await expect.element(button('Try again')).toBeVisible();
+  await button('Try again').click();
+  await expect.element(button('Pause')).toBeVisible();
+  await expect.element(page.getByText('demo.wav')).toBeVisible();
+});
+
+test('dropped files play, and keys and pointer find their way through them', async () => {
+  const { setChromeHold, hideChrome } = await openDock();
+  const files = [waveFile('a.wav'), new File(['b'], 'notes.txt', { type: 'text/plain' }), waveFile('b.wav')];
+  drag('dragenter', files);
+  await expect.element(page.getByText('Drop to play 2 files')).toBeVisible();
+  drag('dragleave', files);
+  await expect.element(page.getByText('Drop to play 2 files')).not.toBeInTheDocument();
+  drag('drop', files);
+  await expect.element(page.getByText('1 of 2')).toBeVisible();
+  await expect.element(button('Pause')).toBeVisible();
+
+  const seconds = () => (timeline().element() as HTMLInputElement).valueAsNumber;
+  await timeline().click();
+  await expect.poll(seconds).toBeGreaterThan(9);
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.poll(seconds).toBeGreaterThan(14);
+  const choose = vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(() => {});
+  await userEvent.keyboard('{Control>}o{/Control}m');
+  expect(choose).not.toHaveBeenCalled();
+  (timeline().element() as HTMLElement).blur();
+  await userEvent.keyboard('{Control>}o{/Control}m');
+  expect(choose).toHaveBeenCalledOnce();
+
+  await button('Unmute app playback').hover();
+  const volume = page.getByRole('slider', { name: 'App playback volume' });
+  await expect.element(volume).toHaveAttribute('aria-valuetext', 'Muted');
+  volume.element().dispatchEvent(new WheelEvent('wheel', { deltaY: 200, bubbles: true, cancelable: true }));
+  await expect.element(volume).toHaveAttribute('aria-valuetext', '90%');
+  await button('Show sources').click();
+  await expect.element(volume).not.toBeInTheDocument();
+  await page.getByRole('switch', { name: 'Autoplay' }).click();
+  await button('Play b.wav').click();
+  await expect.element(page.getByText('2 of 2')).toBeVisible();
+  await expect.element(button('Pause')).toBeVisible();
+
+  expect(setChromeHold).toHaveBeenLastCalledWith(true);
+  document.body.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+  await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
+  await hideChrome();
+  expect(button('Pause').elements()).toEqual([]);
+  await expect.element(timeline()).toBeVisible();
+});
+
+test('a microphone is picked, tuned, told apart from a loopback, and given up for a file', async () => {
+  await openDock();
+  await button('Choose a source').click();
+  await page.getByTestId('source-option-device').first().click();
+  const live = page.getByTestId('source-live-button');
+  await expect.element(live).toHaveAttribute('data-state', 'live');
+  drag('dragenter', [waveFile('a.wav')]);
+  await expect.element(page.getByText(/^Stops Fake .* and plays the file\. You can undo\.$/)).toBeVisible();
+  drag('drop', [waveFile('a.wav')]);
+  await expect.element(page.getByText(/^Stopped Fake /)).toBeVisible();
+  await button('Undo').click();
+  await expect.element(live).toHaveAttribute('data-state', 'live');
+
+  await button('Show sources').click();
+  await button('Input settings').click();
+  await page.getByRole('switch', { name: 'Noise suppression' }).click();
+  expect(store.getSnapshot().controlsState.noiseSuppression).toBe(true);
+  await page.getByRole('combobox', { name: 'Input type' }).selectOptions('system');
+  await expect.element(page.getByRole('switch')).not.toBeInTheDocument();
+  await button('Back to sources').click();
+  const row = page.getByTestId('source-option-system');
+  await expect.element(row).toHaveAttribute('aria-pressed', 'true');
+  await row.click();
+  await expect.element(live).toHaveAttribute('data-state', 'idle');
+  await expect.element(live).toHaveTextContent('Start');
+});
