@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readLight } from './pictureLight';
 import { openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
@@ -20,18 +21,8 @@ afterAll(async () => {
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
-/** The share of the screen's middle that shines; an empty canvas is black. */
-function readLight(): number {
-  const { width, height, bytes } = display.readPixels();
-  let lit = 0;
-  for (let y = Math.round(height * 0.3); y < height * 0.7; y += 2)
-    for (let x = Math.round(width * 0.3); x < width * 0.7; x += 2)
-      if (bytes[(y * width + x) * 4 + 1]! > 60) lit += 1;
-  return lit / (width * height * 0.04);
-}
-/** Words shine too, but less. */
-const seePicture = () => until('the picture shines', () => readLight() > 0.01);
-const seeNoPicture = () => until('the picture is gone', () => readLight() < 0.01);
+const seePicture = () => until('the picture shines', () => readLight(display) > 0.01);
+const seeNoPicture = () => until('the picture is gone', () => readLight(display) < 0.01);
 const readBackend = () =>
   tessel.page.evaluate(
     () =>
