@@ -139,7 +139,8 @@ test('on air, closing asks first, and only consent ends the show', async () => {
     // Refused, which must not be taken for the reason why the page goes away.
     location.href = 'https://example.org/';
   });
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  // Messages arrive in order: when this one is answered, the first was heard.
+  await tessel.page.evaluate(() => desktopApi!.clipboard.writeText('on air'));
   display.xdotool('key', 'alt+F4');
   await until('the question is there', isAsking);
   display.xdotool('key', 'Escape');

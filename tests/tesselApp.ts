@@ -94,6 +94,9 @@ export async function openTessel(options: TesselAppOptions = {}): Promise<Tessel
     const port = await until('its port is written', () => readFileSync(portFile, 'utf8').split('\n')[0]);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const page = await until('a page is open', () => browser.contexts()[0]?.pages()[0]);
+    // Without a listener the test's own browser client would answer the question whether to leave, and close windows
+    // that the application holds open.
+    page.on('dialog', () => {});
     await page.waitForLoadState();
     return { browser, page };
   };

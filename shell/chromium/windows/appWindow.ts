@@ -96,16 +96,11 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
 
   /** People close the window: the page holds it, the browser asks whether to leave, and the application answers. */
   function holdClosing(session: DevToolsSession) {
-    let isNavigating = false;
-    for (const method of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'])
-      session.on(method, () => (isNavigating = true));
-    // A navigation that was refused never arrives, but its loading stops.
-    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'])
-      session.on(method, () => (isNavigating = false));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
-      session.send('Page.handleJavaScriptDialog', { accept: isNavigating }).catch(() => {});
-      if (!isNavigating) requestClose();
+      const accept = live.isBeingLoaded();
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+      if (!accept) requestClose();
     });
   }
 
