@@ -115,7 +115,7 @@ export interface Application extends Events<AppEvents> {
   requestSingleInstanceLock(data?: Readonly<Record<string, unknown>>): boolean;
   /** Asks to end: "before-quit", then every window's "close", then the end with exit code 0. Never inside the call. */
   quit(): void;
-  /** Ends now, asking nobody; the browser is still closed in an orderly way. */
+  /** Ends now, asking nobody; the browser follows by itself. */
   exit(code?: number): void;
   /** Once this process has ended, the application starts again with exactly these arguments. */
   relaunch(options?: { readonly args?: readonly string[] }): void;

@@ -21,12 +21,22 @@ test('what a page has just stored survives the end, and nothing else does', asyn
   expect(firstCode, first.output()).toBe(0);
   expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('just now');
   second.process.kill('SIGKILL');
-  await until('the browser has followed the killed main process', () => !processesOf(dataFolder), 2000);
 
-  // The lock of a killed application is nobody's, and its folder is free at once.
+  // The lock of a killed application is nobody's, even while its browser still has a moment to live.
   const third = await openTessel({ dataFolder, program });
-  expect(await third.quit(), third.output()).toBe(0);
+  expect(await third.page.evaluate(() => localStorage.getItem('kept'))).toBe('just now');
+  third.process.kill('SIGKILL');
+  await until('the browser has followed the killed main process', () => !processesOf(dataFolder), 2000);
   rmSync(dataFolder, { recursive: true, force: true });
+});
+
+test('an application whose browser dies hears of it, and ends in order', async () => {
+  const app = await openTessel({ program });
+  const [browser] = processesOf(app.dataFolder).split('\n');
+  process.kill(Number(browser), 'SIGKILL');
+  expect(await app.exited).toBe(0);
+  expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
+  rmSync(app.dataFolder, { recursive: true, force: true });
 });
 
 test.each([

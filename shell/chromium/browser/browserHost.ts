@@ -3,7 +3,7 @@ import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
 import { type BrowserProcess, startBrowser } from './browserProcess';
-import { prepareBrowserProfile } from './browserProfile';
+import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
 import type { DevToolsSession } from './devToolsConnection';
 
 /** A browser page in a window of its own. */
@@ -153,6 +153,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function start(request: PageRequest, prepared: Promise<unknown>): Promise<Running> {
     await lastExit;
+    await whenProfileIsFree(options.dataFolder());
     const server = await options.server();
     // The first document is asked for at once, and waits until its bridge is in place.
     server.holdDocumentsUntil(prepared);

@@ -1,5 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readlink, rm } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { PAGE_HOST } from '../pages/pageAddresses';
 
 type Settings = { [key: string]: Settings | unknown };
@@ -66,6 +69,31 @@ function themeManifest(backgroundColor: string): Settings {
 export interface BrowserProfile {
   readonly profileFolder: string;
   readonly themeFolder: string;
+}
+
+/**
+ * Settles when no browser uses the folder any more. One whose application was killed needs a moment to end, and a new
+ * one would hand its window over to it and vanish.
+ */
+export async function whenProfileIsFree(dataFolder: string, patienceMs = 5000): Promise<void> {
+  const lock = join(dataFolder, 'browser/SingletonLock');
+  for (const end = Date.now() + patienceMs; Date.now() < end; await setTimeout(50)) {
+    // "HOST-PID", on Linux and macOS only.
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => '')) ?? [];
+    if (pid === undefined) return;
+    if (host === hostname() && isAlive(Number(pid))) continue;
+    // Left by a browser that died, perhaps before this machine got another name, which the next one would ask about.
+    return rm(lock, { force: true });
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }
 
 /** Writes what the browser must find at its start. Only while no browser uses the profile. */
