@@ -38,5 +38,5 @@ test('accepts inputs with and without a lease', () => {
     const valid = input({ connection });
     expect(validatePcmInput(valid)).toBe(valid);
   }
-  expect([44100, 48000, 88200, 96000].map(pcmSlotCapacity)).toEqual([45, 48, 88, 95]);
+  expect([44100, 48000, 88200, 96000].map((rate) => pcmSlotCapacity(rate))).toEqual([45, 48, 88, 95]);
 });

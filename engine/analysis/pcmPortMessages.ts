@@ -10,8 +10,8 @@ export const PCM_LOAN_BUFFER_BYTES = PCM_LOAN_FRAMES * Float32Array.BYTES_PER_EL
 export const PCM_RETURN_STALL_MS = 500;
 
 /** How many slots a producer makes before it captures: enough for late credits, and one that is being filled. */
-export function pcmSlotCapacity(sampleRate: number): number {
-  return 1 + Math.ceil((sampleRate * PCM_RETURN_STALL_MS) / 1000 / PCM_LOAN_FRAMES);
+export function pcmSlotCapacity(sampleRate: number, returnStallMs = PCM_RETURN_STALL_MS): number {
+  return 1 + Math.ceil((sampleRate * returnStallMs) / 1000 / PCM_LOAN_FRAMES);
 }
 
 /** Which run of analysis a producer's message is for, and how its samples are laid out. */

@@ -13,6 +13,12 @@ import type {
   PcmCapturePhase,
 } from './pcmCaptureTap';
 
+/**
+ * Where pictures are drawn without a GPU they take every core, and the analysis waits its turn now and then. The
+ * blocks wait with it: a source whose slots run out has to be analysed anew from the start.
+ */
+const BUSY_MACHINE_STALL_MS = 2000;
+
 /** One block as a consumer on the page's own thread gets it; its buffers go back through `release`. */
 export interface PcmCaptureBlock extends PcmLoanMessage {
   /** The samples alone, one view a channel. */
@@ -102,7 +108,7 @@ export async function createAudioPcmCapture({
   const processorOptions: PcmCaptureOptions = {
     ...configuration,
     initialInterval,
-    slotCount: pcmSlotCapacity(context.sampleRate),
+    slotCount: pcmSlotCapacity(context.sampleRate, BUSY_MACHINE_STALL_MS),
     slotFrames: PCM_LOAN_FRAMES,
   };
   const node = new AudioWorkletNode(context, 'tessel-pcm-capture', {
