@@ -73,7 +73,7 @@ export type AppEvents = {
   'before-quit': [event: CancelableEvent];
   /** The last window has closed. The application goes on until somebody calls `quit()`. */
   'window-all-closed': [];
-  /** A page's, the GPU's or a utility's process ended when it should not have. */
+  /** A page's or a utility's process ended when it should not have. */
   'child-process-gone': [details: ProcessGoneDetails];
   /** A page exists and can't navigate yet: the moment to attach its rules. */
   'page-created': [page: Page];

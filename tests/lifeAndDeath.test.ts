@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -37,6 +37,14 @@ test('an application whose browser dies hears of it, and ends in order', async (
   expect(await app.exited).toBe(0);
   expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
   rmSync(app.dataFolder, { recursive: true, force: true });
+});
+
+test('an application can start anew once it has ended', async () => {
+  const first = launchTessel({ program, args: ['--relaunch'] });
+  expect(await first.exited, first.output()).toBe(0);
+  const sign = join(first.dataFolder, 'relaunched');
+  expect(await until('the next one has run', () => readFileSync(sign, 'utf8'))).toBe('--relaunched');
+  rmSync(first.dataFolder, { recursive: true, force: true });
 });
 
 test.each([

@@ -40,6 +40,8 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const channels = createChannels();
   const permissions = createPermissions();
   const windows = new Set<LiveWindow>();
+  /** Those that only ask a question; the product knows nothing of them. */
+  const boxWindows = new Set<LiveWindow>();
   const utilities = new Set<UtilityProcess>();
   let iconPath: string | undefined;
 
@@ -63,7 +65,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const application = createApplication({
     identity,
     async closeWindows() {
-      const closing = [...windows].map((window) => window.requestClose());
+      const closing = [...windows, ...boxWindows].map((window) => window.requestClose());
       if (closing.includes(null)) return false;
       await Promise.all(closing);
       await host.idle();
@@ -148,8 +150,9 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
         const made = openLiveWindow(
           options,
           () => resolve(made),
-          () => {},
+          () => boxWindows.delete(made),
         );
+        boxWindows.add(made);
         made.window.loadURL(EMPTY_PAGE).catch(reject);
       }),
   });

@@ -1,4 +1,5 @@
 // A program that has nothing but a shell, to try what the product doesn't use yet.
+import { writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createShell, type Port } from '#shell';
@@ -20,6 +21,14 @@ const echo = (port: Port) => {
 
 app.once('ready', async () => {
   if (!isPrimary) return;
+  if (process.argv.includes('--relaunch')) {
+    app.relaunch({ args: ['--relaunched'] });
+    return app.quit();
+  }
+  if (process.argv.includes('--relaunched')) {
+    writeFileSync(join(app.getPath('userData'), 'relaunched'), process.argv.slice(2).join());
+    return app.exit();
+  }
   if (process.argv.includes('--fail')) {
     await shell.dialogs.showErrorBox('The test could not start', 'A reason, and what to do about it.');
     app.exit(3);
