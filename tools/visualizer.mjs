@@ -69,10 +69,13 @@ if (values.measure === undefined) {
       const metrics = globalThis.__tesselPerfMetrics;
       return metrics && { ...metrics, atMs: performance.now() };
     });
-  await page.waitForFunction(() => globalThis.__tesselPerfMetrics?.render?.materialOutputVisible, null, {
-    timeout: 120_000,
-  });
-  console.log('the volume is to be seen');
+  const isSilent = new URLSearchParams(values.query).has('silent');
+  const isShown = (silent) => {
+    const metrics = globalThis.__tesselPerfMetrics;
+    return silent ? metrics?.completedFrameCount > 5 : metrics?.render?.materialOutputVisible;
+  };
+  await page.waitForFunction(isShown, isSilent, { timeout: 120_000 });
+  console.log(`the ${isSilent ? 'logo' : 'volume'} is to be seen`);
   for (let second = 0; second < Number(values.measure); second += 5) {
     const [before, cpuBefore] = [await read(), readCpuMs(gpu.id)];
     await page.waitForTimeout(5000);
