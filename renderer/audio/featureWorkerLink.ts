@@ -14,6 +14,8 @@ export type FeatureWorker = Pick<
 >;
 
 const STARTUP_TIMEOUT_MS = 5000;
+/** Counted in steps: a page that is blocked, as by its first shaders, hears nothing, and that is not the worker's fault. */
+const STARTUP_STEP_MS = 250;
 
 /** One worker in its short life: made for one source, and ended with it. */
 export interface FeatureWorkerLink {
@@ -54,7 +56,11 @@ export function createFeatureWorkerLink({
   worker.onmessage = ({ data }: MessageEvent<FeatureWorkerMessage>) => onMessage(data);
   worker.onerror = () => onFailure('worker-error');
   worker.onmessageerror = () => onFailure('worker-message-error');
-  const startupTimer = setTimeout(() => onFailure('worker-startup-timeout'), STARTUP_TIMEOUT_MS);
+  let patienceMs = STARTUP_TIMEOUT_MS;
+  const startupTimer = setInterval(() => {
+    patienceMs -= STARTUP_STEP_MS;
+    if (patienceMs === 0) onFailure('worker-startup-timeout');
+  }, STARTUP_STEP_MS);
 
   function end(): void {
     channel?.port1.close();
@@ -79,7 +85,7 @@ export function createFeatureWorkerLink({
     isReady: () => isReady,
     markReady() {
       isReady = true;
-      clearTimeout(startupTimer);
+      clearInterval(startupTimer);
       settleReady(true);
     },
     connectPcm({ recycleMode, captureLease }) {
@@ -96,7 +102,7 @@ export function createFeatureWorkerLink({
       return channel.port1;
     },
     release(inputGone) {
-      clearTimeout(startupTimer);
+      clearInterval(startupTimer);
       settleReady(false);
       worker.onmessage = worker.onerror = worker.onmessageerror = null;
       if (!inputGone) {

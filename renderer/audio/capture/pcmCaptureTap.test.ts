@@ -126,6 +126,22 @@ test('a clock that stood still for a quantum is no gap', () => {
   expect(tap.events).toHaveLength(1);
 });
 
+test('commands that come too late take effect at once', () => {
+  const tap = runTap();
+  tap.renderTo(1024);
+  tap.command('start', { contextFrame: 512 });
+  tap.command('end', { contextFrame: 900 });
+  tap.command('end', { contextFrame: 900 });
+  tap.renderTo(1152);
+  tap.command('pause', { contextFrame: 1100 });
+  tap.renderTo(1280);
+  expect(tap.events.map((event) => [event.type, event.contextFrame])).toEqual([
+    ['started', 1024],
+    ['ended', 1024],
+    ['paused', 1152],
+  ]);
+});
+
 describe('ends for good with', () => {
   const started = (tap: ReturnType<typeof runTap>) => {
     tap.command('start');
@@ -133,20 +149,12 @@ describe('ends for good with', () => {
   };
   const cases: Record<string, (tap: ReturnType<typeof runTap>) => void> = {
     'invalid-command': (tap) => tap.command('pause'),
-    'late-or-invalid-command': (tap) => {
-      tap.skip(128);
-      tap.command('start', { contextFrame: 0 });
-    },
+    'late-or-invalid-command': (tap) => tap.command('start', { contextFrame: 0.5 }),
     'invalid-resume': (tap) => {
       started(tap);
       tap.command('pause');
       tap.renderTo(640);
       tap.command('resume', { startSample: 0 });
-    },
-    'late-start': (tap) => {
-      tap.command('start', { contextFrame: 0 });
-      tap.skip(128);
-      tap.renderTo(256);
     },
     'context-frame-gap': (tap) => {
       started(tap);

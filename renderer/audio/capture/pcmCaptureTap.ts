@@ -111,6 +111,8 @@ export function createPcmCaptureTap({
   let startEvent: 'started' | 'resumed' = 'started';
   let pauseFrame: number | null = null;
   let sourceEndFrame: number | null = null;
+  /** The same as it was given, before it turned out to be too late. */
+  let commandedEndFrame: number | null = null;
   let sourceEnded = false;
   let expectedFrame: number | null = null;
   /** Where the next quantum begins, counted here: between two quanta the clock still tells the last one. */
@@ -193,7 +195,8 @@ export function createPcmCaptureTap({
       return;
     }
     // Ends are repeated by whoever isn't sure that the first one arrived.
-    if (message.type === 'end' && sourceEndFrame !== null && message.contextFrame === sourceEndFrame) return;
+    if (message.type === 'end' && sourceEndFrame !== null && message.contextFrame === commandedEndFrame)
+      return;
     if (phase === 'faulted' || phase === 'closed') return;
     if (message.type === 'connect-pcm') {
       connect(message.port);
@@ -206,12 +209,14 @@ export function createPcmCaptureTap({
     }
 
     const now = readNextFrame();
-    const frame = message.contextFrame ?? now;
-    if (!isCount(frame, now)) {
+    const given = message.contextFrame ?? now;
+    if (!isCount(given)) {
       fault('late-or-invalid-command');
       return;
     }
-    const reachable = phase !== 'armed' || frame >= startFrame;
+    // On a crowded machine a frame may have passed before its command arrives. It then takes effect at once:
+    // a moment of sound is less to lose than the picture of all that follows.
+    const frame = Math.max(given, now, phase === 'armed' ? startFrame : 0);
     if ((message.type === 'start' && phase === 'idle') || (message.type === 'resume' && phase === 'paused')) {
       const sample = message.startSample ?? nextSample;
       if (!isCount(sample, nextSample) || pauseFrame !== null) {
@@ -226,21 +231,20 @@ export function createPcmCaptureTap({
     } else if (
       message.type === 'pause' &&
       (phase === 'armed' || phase === 'running' || phase === 'draining') &&
-      pauseFrame === null &&
-      reachable
+      pauseFrame === null
     ) {
       pauseFrame = frame;
     } else if (
       message.type === 'end' &&
       sourceEndFrame === null &&
-      (phase === 'armed' || phase === 'running' || phase === 'paused') &&
-      reachable
+      (phase === 'armed' || phase === 'running' || phase === 'paused')
     ) {
       if (phase === 'paused' && frame !== now) {
         fault('invalid-paused-end');
         return;
       }
       sourceEndFrame = frame;
+      commandedEndFrame = given;
       if (phase === 'paused') {
         sourceEnded = true;
         postEvent('ended', frame);
@@ -324,24 +328,21 @@ export function createPcmCaptureTap({
     let cursor = frame;
     if (phase === 'armed') {
       if (startFrame >= end) return true;
-      if (startFrame < frame) return fault('late-start', frame);
-      cursor = startFrame;
+      cursor = Math.max(startFrame, frame);
       phase = sourceEnded ? 'draining' : 'running';
-      postEvent(startEvent, startFrame);
+      postEvent(startEvent, cursor);
     } else if (expectedFrame !== frame) {
       return fault('context-frame-gap', frame);
     }
-    if (sourceEndFrame !== null && !sourceEnded && sourceEndFrame < cursor)
-      return fault('late-source-end', cursor);
 
     while (true) {
-      if (cursor === sourceEndFrame && !sourceEnded) {
+      if (sourceEndFrame !== null && cursor >= sourceEndFrame && !sourceEnded) {
         lend();
         sourceEnded = true;
         phase = 'draining';
         postEvent('ended', cursor);
       }
-      if (cursor === pauseFrame) {
+      if (pauseFrame !== null && cursor >= pauseFrame) {
         lend();
         phase = 'paused';
         if (!sourceEnded) sourceEndFrame = null;

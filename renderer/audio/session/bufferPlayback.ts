@@ -77,7 +77,7 @@ export function createBufferPlayback({
       const offset = Math.min(timeline.clampTime(from), Math.max(0, duration - LATEST_START_SECONDS));
       // On a whole frame: between two of them the platform would blend their samples.
       const offsetSeconds = Math.floor(offset * sampleRate + 1e-3) / sampleRate;
-      if (analysis.readConsumer()) await analysis.prepare();
+      const isAnalysed = analysis.readConsumer() ? await analysis.prepare() : true;
       if (timeline.readStart() !== request) {
         node.onended = null;
         disconnectNode(node);
@@ -91,6 +91,9 @@ export function createBufferPlayback({
       analysis.readConsumer()?.scheduleEnd(scheduledFrame(endFrame));
       timeline.reposition(offsetSeconds);
       timeline.reportStart(startedAtSeconds, offsetSeconds);
+      request.pending = false;
+      // Sound doesn't wait for its picture any longer, but the picture may still come.
+      if (!isAnalysed) void analysis.recover('worker-startup-timeout');
       return true;
     } finally {
       request.pending = false;

@@ -32,11 +32,10 @@ export interface PlaybackStart {
 }
 
 /**
- * On an overloaded machine the audio thread skips frames, or passes the one it was to begin at before it has
- * heard of it, or gets its buffers back too late. What is still to sound can be analysed all the same.
+ * On an overloaded machine the analysis doesn't begin in time, or the audio thread skips frames, or gets its
+ * buffers back too late. What is still to sound can be analysed all the same.
  */
-const RECOVERABLE_FAILURES = ['context-frame-gap', 'late-or-invalid-command', 'late-start', 'pool-exhausted'];
-
+const RECOVERABLE_FAILURES = ['worker-startup-timeout', 'context-frame-gap', 'pool-exhausted'];
 const RECOVERY_INTERVAL_SECONDS = 5;
 
 /** Where no sound waits for the analysis, its start can leave an overloaded machine more time. */
