@@ -26,7 +26,7 @@ import {
 } from './observerMaterials';
 import { createObserverPresentation } from './observerPresentation';
 import type { ObserverPresentation } from './observerSampler';
-import { createOffscreenPass } from './offscreenPass';
+import { createOffscreenPass, type OffscreenPass } from './offscreenPass';
 import { resolveField } from './resolvedField';
 import { startInTurn } from './slicedWork';
 import { triplePlace } from './sortedPlaces';
@@ -82,10 +82,12 @@ export function createCymaticFieldCache({
   ];
   const geometry = createObserverGeometry(useWebGL);
   const seeding = createOffscreenPass(createObserverSeedMaterial(field, uniforms, useWebGL), geometry);
-  const evolving = createOffscreenPass(
-    createObserverEvolutionMaterial(field, stateNodes, uniforms, useWebGL),
-    geometry,
-  );
+  const [evolving, finishing] = [false, true].map((isLast) =>
+    createOffscreenPass(
+      createObserverEvolutionMaterial(field, stateNodes, uniforms, { isLast, useWebGL }),
+      geometry,
+    ),
+  ) as [OffscreenPass, OffscreenPass];
   const presentation = createObserverPresentation(stateNodes, useWebGL);
 
   let hasHistory = false;
@@ -152,7 +154,7 @@ export function createCymaticFieldCache({
       const { previousFieldMix, currentFieldMix } = fieldMixForStep(pass, passes);
       uniforms.previousFieldMix.value = previousFieldMix;
       uniforms.currentFieldMix.value = currentFieldMix;
-      evolving.draw(renderer, nextState);
+      (pass === passes - 1 ? finishing : evolving).draw(renderer, nextState);
       show(nextState);
     }
   }
@@ -171,6 +173,7 @@ export function createCymaticFieldCache({
       await startInTurn([
         () => kernel.compile(renderer),
         () => seeding.compile(renderer, trial),
+        () => finishing.compile(renderer, trial),
         () => evolving.compile(renderer, trial),
         () => presentation.compile(renderer),
       ]);
@@ -244,6 +247,7 @@ export function createCymaticFieldCache({
       for (const resource of [
         seeding,
         evolving,
+        finishing,
         geometry,
         presentation,
         field,

@@ -34,7 +34,7 @@ const countReads = (bins: number, useWebGL: boolean): Record<string, number> =>
         TesselSynthesisX: 120 * 64 * 15 * 4,
         TesselSynthesisY: 15 * 2080 * 15 * 4,
         TesselFieldCacheResolve: countApertureRuns(true) * 15 * 4,
-        TesselCymaticObserverEvolutionMaterial: 52_193 * 10,
+        TesselCymaticObserverFinalEvolutionMaterial: 52_193 * 10,
         TesselObserverPresentationMaterial: 585 * 520 * 2,
       }
     : {
@@ -45,7 +45,7 @@ const countReads = (bins: number, useWebGL: boolean): Record<string, number> =>
         TesselSynthesisX: 120 * 16 * 15 * 7,
         TesselSynthesisY: 15 * 544 * 15 * 7,
         TesselFieldCacheResolve: countApertureRuns(false) * 15 * 7,
-        TesselCymaticObserverEvolutionMaterial: 52_193 * 10,
+        TesselCymaticObserverFinalEvolutionMaterial: 52_193 * 10,
         TesselObserverPresentation: 65 ** 3 * 2,
       };
 
@@ -156,12 +156,12 @@ test.for(PROBE_BACKENDS.flatMap((backend) => Object.keys(SOUNDS).map((sound) => 
     const sum = (column: 1 | 2) => bake.reduce((total, row) => total + row[column], 0);
     const lines = [...rows, ['One bake', sum(1), sum(2)] as const].map(
       ([name, count, time]) =>
-        `${name.padEnd(40)}${format(count / 1e6, 2)}${format(time, 2)}${format(time / (count * bareTime), 2)}`,
+        `${name.padEnd(46)}${format(count / 1e6, 2)}${format(time, 2)}${format(time / (count * bareTime), 2)}`,
     );
     console.log(
       [
         `${backend}, ${sound}: quietest of ${ROUNDS} rounds`,
-        `${''.padEnd(40)}M reads     ms  × bare reads`,
+        `${''.padEnd(46)}M reads     ms  × bare reads`,
         ...lines,
         `tables and shaders ready after ${compiled.toFixed(0)} ms; script ${format(sorted(script)[ROUNDS >> 1]!)} ms a bake`,
         `${(source.read().textureBytes / 2 ** 20).toFixed(1)} MB of tables`,

@@ -1,4 +1,4 @@
-import { dot, Fn, float, If, int, max, min, mix, mrt, pow, property, step, uniform, vec4 } from 'three/tsl';
+import { dot, Fn, float, int, max, min, mix, mrt, pow, property, step, uniform, vec4 } from 'three/tsl';
 import { type Node, type NodeMaterial, Vector2 } from 'three/webgpu';
 import { sortAxes, unsortAxes } from './axisOrder';
 import { FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
@@ -93,28 +93,31 @@ export function createObserverSeedMaterial(
 
 /**
  * Moves an observer by a step: what it saw is fetched from where the surfaces came from, and then blended towards
- * the field.
+ * the field. The last step of a bake sees the newest field alone, which spares it half of the reading.
  */
 export function createObserverEvolutionMaterial(
   field: KernelTable,
   previousState: readonly [StoredTextureNode, StoredTextureNode],
   uniforms: ObserverUniforms,
-  useWebGL: boolean,
+  { isLast, useWebGL }: { readonly isLast: boolean; readonly useWebGL: boolean },
 ) {
   const reader = createObserverReader(previousState);
-  return createStateMaterial('TesselCymaticObserverEvolutionMaterial', () => {
+  const name = isLast
+    ? 'TesselCymaticObserverFinalEvolutionMaterial'
+    : 'TesselCymaticObserverEvolutionMaterial';
+  return createStateMaterial(name, () => {
     const node = readAtlasNode(useWebGL);
     const { place, orient } = createFieldReader(node);
-    const topology = field.read(place, 0).toVar();
-    const source = field.read(place, 1).toVar();
-    const organization = field.read(place, 2).toVar();
+    const newest = [0, 1, 2].map((plane) => field.read(place, plane).toVar());
     const previousTopology = field.readPrevious(place, 0).toVar();
-    const startPotential = mix(previousTopology.x, topology.x, uniforms.previousFieldMix).toVar();
-    If(uniforms.currentFieldMix.lessThan(1), () => {
-      topology.assign(mix(previousTopology, topology, uniforms.currentFieldMix));
-      source.assign(mix(field.readPrevious(place, 1), source, uniforms.currentFieldMix));
-      organization.assign(mix(field.readPrevious(place, 2), organization, uniforms.currentFieldMix));
-    });
+    const startPotential = mix(previousTopology.x, newest[0]!.x, uniforms.previousFieldMix).toVar();
+    /** The field at the end of this step. */
+    const readEnd = (plane: number) => {
+      if (isLast) return newest[plane]!;
+      const previous = plane === 0 ? previousTopology : field.readPrevious(place, plane);
+      return mix(previous, newest[plane]!, uniforms.currentFieldMix).toVar();
+    };
+    const [topology, source, organization] = [readEnd(0), readEnd(1), readEnd(2)];
     const oriented = orient(topology).toVar();
     const seen = decodeResolvedField([oriented, source, organization], uniforms.radius);
 
