@@ -50,7 +50,7 @@ function createFieldReader(node: Node<'vec3'>) {
 
 function createStateMaterial(
   name: string,
-  compute: () => Pick<ObserverState, 'signedDistanceWorld' | 'surfaceNormal' | 'appearance'>,
+  compute: () => ObserverState,
 ): NodeMaterial {
   const geometry = property('vec4', OBSERVER_PLANES[0]);
   const appearance = property('vec4', OBSERVER_PLANES[1]);
