@@ -48,10 +48,7 @@ function createFieldReader(node: Node<'vec3'>) {
   };
 }
 
-function createStateMaterial(
-  name: string,
-  compute: () => ObserverState,
-): NodeMaterial {
+function createStateMaterial(name: string, compute: () => ObserverState): NodeMaterial {
   const geometry = property('vec4', OBSERVER_PLANES[0]);
   const appearance = property('vec4', OBSERVER_PLANES[1]);
   const material = createExactMaterial(
