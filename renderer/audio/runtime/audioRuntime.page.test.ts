@@ -116,6 +116,9 @@ describe('an input device', () => {
     expect(now()).toMatchObject({ isLiveInputActive: false, isPlaying: true, fileName: 'a.wav' });
 
     expect(await now().startLiveInput(deviceId)).toBe(true);
+    await now().stopLiveInput();
+    expect(now()).toMatchObject({ isAudioLoaded: true, lastSourceKind: 'live' });
+    expect(await now().startLiveInput(deviceId)).toBe(true);
     await now().openAudioFiles([waveFile('b.wav', 1)]);
     expect(now()).toMatchObject({ fileName: 'b.wav', sourceUndo: { restore: { kind: 'live', deviceId } } });
   });

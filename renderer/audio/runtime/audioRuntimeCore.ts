@@ -119,12 +119,15 @@ export function createAudioRuntimeCore({
     return () => void listeners.delete(listener);
   }
 
-  subscribe(({ isAudioLoaded, isLiveInputActive, isIntroductionCompleted, lastSourceKind }) => {
+  subscribe((current) => {
+    const { isAudioLoaded, isLiveInputActive, isIntroductionCompleted, lastSourceKind } = current;
     if (!isAudioLoaded && !isLiveInputActive) return;
     if (!isIntroductionCompleted) {
       writeStoredJson(storage, INTRODUCTION_KEY, true);
       update({ isIntroductionCompleted: true });
     }
+    // A file stays loaded under a live input, whose end doesn't make it the choice again.
+    if (!isLiveInputActive && current.sourceSession.kind === 'live') return;
     const kind = isLiveInputActive ? 'live' : 'file';
     if (kind !== lastSourceKind) {
       writeStoredJson(storage, LAST_SOURCE_KIND_KEY, kind);
