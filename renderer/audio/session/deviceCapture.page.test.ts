@@ -34,6 +34,10 @@ test('a microphone is analysed, and never heard', async () => {
   );
   expect((await device.read()).channels[0]!.every((sample) => sample === 0)).toBe(true);
 
+  analysis.consumer.invalidate('tried');
+  expect(await session.recoverPcmAnalysis('worker-error')).toBe(false);
+  expect(await session.recoverPcmAnalysis('pool-exhausted')).toBe(true);
+
   await session.stopLiveInputStream();
   expect((await readTrack()).readyState).toBe('ended');
   expect(session.getStatus().sourceSession).toMatchObject({ phase: 'stopped', terminalReason: 'stopped' });

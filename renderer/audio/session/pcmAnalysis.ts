@@ -59,6 +59,7 @@ export function createPcmAnalysis({
   let consumer: PcmAnalysisConsumer | null = null;
   let bus: GainNode | null = null;
   let keepAlive: ConstantSourceNode | null = null;
+  let captureRecoveredAtMs = Number.NEGATIVE_INFINITY;
 
   function ensureBus(): GainNode {
     const context = output.ensureContext();
@@ -95,7 +96,7 @@ export function createPcmAnalysis({
           source: analysed,
           endTime: active.bufferSource ? active.bufferEndTime : null,
           signal,
-          recover: sourceSession.kind === 'file' ? recover : undefined,
+          recover,
         }),
     };
   }
@@ -136,8 +137,21 @@ export function createPcmAnalysis({
     return unchanged ? asking.begin() !== false : false;
   }
 
-  /** Analyses the rest of a playing buffer after its tap has failed; the sound itself is never touched. */
+  /** Goes on with a running capture, which has no end to be planned, after its tap has failed. */
+  async function recoverCapture(reason: string): Promise<boolean> {
+    const asked = consumer;
+    const { captureStream } = readActive();
+    if (!asked || !captureStream || !RECOVERABLE_FAILURES.includes(reason)) return false;
+    const restMs = captureRecoveredAtMs + RECOVERY_INTERVAL_SECONDS * 1000 - performance.now();
+    if (restMs > 0) await new Promise((resolve) => setTimeout(resolve, restMs));
+    if (readActive().captureStream !== captureStream) return false;
+    captureRecoveredAtMs = performance.now();
+    return reconnect(asked).catch(() => false);
+  }
+
+  /** Analyses what is still to sound after its tap has failed; the sound itself is never touched. */
   async function recover(reason: string): Promise<boolean> {
+    if (source.read().kind === 'live') return recoverCapture(reason);
     const start = readPlaybackStart();
     const context = output.readContext();
     const asked = consumer;
@@ -148,7 +162,6 @@ export function createPcmAnalysis({
       start &&
       !start.pending &&
       bufferSource &&
-      source.read().kind === 'file' &&
       context?.state === 'running';
     if (!recoverable) return false;
     // A machine that has just failed needs rest more than another worker.
