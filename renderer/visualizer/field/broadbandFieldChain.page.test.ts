@@ -46,10 +46,10 @@ function describeField(
   });
 }
 
-/** Lets both backends compute the field of the last observation. */
+/** Lets both backends compute the field of the first observation after that of the others. */
 async function expectField(
   basis: AudioFeatureBasis,
-  observations: readonly Observation[],
+  [last, ...before]: readonly [Observation, ...Observation[]],
   values: number[][][],
 ) {
   for (const { backend, useWebGL } of PROBE_BACKENDS) {
@@ -72,21 +72,24 @@ async function expectField(
             ]),
         }),
     });
-    for (const observation of observations) {
+    /** The four planes at each voxel after an observation. */
+    const readField = (observation: Observation) => {
       chain.update(observation);
       chain.prepare(renderer);
-    }
-    kernel.run(renderer);
-    const found = await readShaderValues(renderer, 4 * VOXELS.length, (index) => {
-      let value: Node<'vec4'> = vec4(0);
-      VOXELS.forEach(([x, y, z], at) => {
-        for (let plane = 0; plane < 4; plane++) {
-          const entry = field.read(int(triplePlace(x, y, z)), plane);
-          value = index.equal(4 * at + plane).select(entry, value);
-        }
+      kernel.run(renderer);
+      return readShaderValues(renderer, 4 * VOXELS.length, (index) => {
+        let value: Node<'vec4'> = vec4(0);
+        VOXELS.forEach(([x, y, z], at) => {
+          for (let plane = 0; plane < 4; plane++) {
+            const entry = field.read(int(triplePlace(x, y, z)), plane);
+            value = index.equal(4 * at + plane).select(entry, value);
+          }
+        });
+        return value;
       });
-      return value;
-    });
+    };
+    for (const observation of before) await readField(observation);
+    const found = await readField(last);
     values.flat().forEach((expected, at) => {
       expected.forEach((value, part) => {
         const error = Math.abs(found[at]![part]! - value) / Math.max(1, Math.abs(value));
@@ -94,6 +97,14 @@ async function expectField(
         expect(error, name).toBeLessThan(2e-5);
       });
     });
+    // Fading away, a sound leaves no field, and above all no numbers that are none.
+    const faint = {
+      ...last,
+      normalizationEnergy: last.normalizationEnergy * 1e-34,
+      pressureMoments: last.pressureMoments.map((moment) => moment * 1e-34),
+      velocityMoments: last.velocityMoments.map((moment) => moment * 1e-34),
+    };
+    for (const value of (await readField(faint)).flat()) expect(Math.abs(value)).toBeLessThan(1e-30);
     for (const resource of [kernel, field, chain, renderer]) resource.dispose();
   }
 }
@@ -105,7 +116,7 @@ test.for(['neumann', 'dirichlet'] as const)(
     const before = createSyntheticObservation(basis, 2).observation;
     const { observation, responses } = createSyntheticObservation(basis, 3);
     const values = describeField(basis, observation, seeResponses(basis, responses));
-    await expectField(basis, [before, observation], values);
+    await expectField(basis, [observation, before], values);
   },
 );
 

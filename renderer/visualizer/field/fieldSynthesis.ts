@@ -31,6 +31,12 @@ export interface ApertureRequest {
   visit(voxel: Node<'int'>, field: ApertureField): void;
 }
 
+/**
+ * A sound that fades away passes through numbers that 32-bit floats hold badly or not at all. Long before, at an
+ * energy that nobody sees, it counts as silence.
+ */
+const FAINTEST_ENERGY = 1e-30;
+
 /** Neighbours along an axis that one run computes on WebGPU, where they share most of what they read. */
 const VOXELS_TOGETHER = 4;
 const countTogether = (useWebGL: boolean) => (useWebGL ? 1 : VOXELS_TOGETHER);
@@ -269,7 +275,7 @@ export function createFieldSynthesis({
     textureBytes: tables.reduce((sum, { bytes }) => sum + bytes, 0),
     /** Tells how much energy the sound has, by which the field is then divided. */
     setEnergy(value: number) {
-      energy.value = value;
+      energy.value = value < FAINTEST_ENERGY ? 0 : value;
     },
     /** Blurs anew when the cavity changed its size; says whether it did. */
     setApertureRadius(value: number): boolean {

@@ -6,7 +6,7 @@ import type { ApertureField } from './fieldSynthesis';
 const { fineResidualScaleWorld, fineResidualDetailLimit, opticalReferenceEnergy } =
   CYMATIC_OBSERVER_REFERENCE;
 /** Less support than this counts as none. */
-export const SUPPORT_EPSILON = 2 ** -16;
+const SUPPORT_EPSILON = 2 ** -16;
 
 /**
  * What an observer makes of the field at one voxel, in three vectors: the topology potential and its slopes;
