@@ -61,8 +61,8 @@ test('without WebGPU the picture still appears', async () => {
   await tessel.page.addInitScript(() => {
     Object.assign(GPU.prototype, { requestAdapter: async () => null });
   });
-  await tessel.page.reload();
-  expect(await until('a renderer has come', readBackend)).toBe('webgl');
+  await tessel.page.evaluate(() => void setTimeout(() => location.reload()));
+  await until('WebGL2 draws', async () => (await readBackend()) === 'webgl');
   await seePicture();
 });
 

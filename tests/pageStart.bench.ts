@@ -16,7 +16,9 @@ test('start of the page', async () => {
     'the renderer': () => '__tesselRendererInfo' in globalThis,
   };
   for (let round = 1; round <= 4; round += 1) {
-    await page.reload({ waitUntil: 'commit' });
+    const loadsAnew = page.waitForEvent('framenavigated');
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await loadsAnew;
     const startWorkMs = await readWorkMs();
     for (const [name, isThere] of Object.entries(marks)) {
       await page.waitForFunction(isThere, null, { polling: 10 });
