@@ -71,15 +71,15 @@ export function createCymaticObserverSampler(presentation: ObserverPresentation)
   return {
     /** Sampling starts with what all points of a ray have in common: build it outside the march's loop. */
     createCymaticObserverRaySampler({ rayOriginLocal, unitRayDirLocal, reciprocalRadius }: ObserverRay) {
-      const scale = reciprocalRadius.mul(TEXTURE_SCALE).toVar();
-      const origin = rayOriginLocal.mul(scale).toVar();
-      const direction = unitRayDirLocal.mul(scale).toVar();
+      const scale = reciprocalRadius.mul(TEXTURE_SCALE).toConst();
+      const origin = rayOriginLocal.mul(scale).toConst();
+      const direction = unitRayDirLocal.mul(scale).toConst();
       return {
         sampleCymaticObserverGeometry(distance: Node<'float'>): ObserverGeometrySample {
-          const point = direction.mul(distance).add(origin).toVar();
+          const point = direction.mul(distance).add(origin).toConst();
           const side = sign(point);
           const coordinate = point.abs().add(CENTRE_COORDINATE);
-          const geometry = read(presentation.observerGeometryTexture, coordinate).toVar();
+          const geometry = read(presentation.observerGeometryTexture, coordinate).toConst();
           return {
             footprint: { coordinate, side },
             signedDistanceWorld: geometry.x,
@@ -91,8 +91,10 @@ export function createCymaticObserverSampler(presentation: ObserverPresentation)
       };
     },
 
-    sampleCymaticObserverOpticalState({ coordinate }: ObserverFootprint): ObserverOpticalState {
-      const appearance = read(presentation.observerAppearanceTexture, coordinate).toVar();
+    sampleCymaticObserverOpticalState({
+      coordinate,
+    }: Pick<ObserverFootprint, 'coordinate'>): ObserverOpticalState {
+      const appearance = read(presentation.observerAppearanceTexture, coordinate).toConst();
       // Every palette colour has luminance 1, and the surface shines exactly where it is supported.
       const support = dot(appearance.rgb, vec3(...LUMINANCE));
       return {

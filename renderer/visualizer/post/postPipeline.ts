@@ -184,7 +184,8 @@ function createPostPipeline(
       clearWithBackground(false);
       composePass(blooms, false).render(renderer, displayLinear, bounds);
       renderer.setClearColor(0x000000, 0);
-      smaa.render(renderer, width, height, bounds);
+      // Bloom is soft: there are no edges but the scene's own.
+      smaa.render(renderer, width, height, seen);
       clearWithBackground(true);
       const { blended } = smaa;
       const lastPass = keepPass('Tessel.smoothed.screen', () => applyDisplayCurves(blended, displayCurves));

@@ -1,4 +1,4 @@
-import { abs, float, inverseSqrt, max, min, sqrt, texture, vec2 } from 'three/tsl';
+import { float, inverseSqrt, max, min, sqrt, texture, vec2 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { CYMATIC_OBSERVER_REFERENCE } from '#engine';
 import type { PlasmaProfileLookup } from './plasmaProfileLookup';
@@ -23,30 +23,30 @@ export type PlasmaLayerDensities = {
   readonly sheathDensity: Node<'float'>;
 };
 
-/** The cosine between a ray and the sheet's normal, from 0 to 1; 0 where there is no sheet. */
+/**
+ * The cosine between a ray and the sheet's normal, from 0 to 1; 0 where there is no sheet. `slope` is the product of
+ * both, without its sign.
+ */
 export function resolveNormalDotRay(
-  surfaceNormalAlongRay: Node<'float'>,
+  slope: Node<'float'>,
   surfaceNormalSquaredMagnitude: Node<'float'>,
 ): Node<'float'> {
-  return min(
-    abs(surfaceNormalAlongRay).mul(inverseSqrt(max(surfaceNormalSquaredMagnitude, SMALLEST_SQUARED_NORMAL))),
-    1,
-  );
+  return min(slope.mul(inverseSqrt(max(surfaceNormalSquaredMagnitude, SMALLEST_SQUARED_NORMAL))), 1);
 }
 
 /** The profiles of all four layers, in the order of the table's channels, with one filtered read. */
 export function samplePlasmaProfile({
-  signedDistanceWorld,
+  distanceWorld,
   intervalWidthWorld,
   profileLookup,
 }: {
-  signedDistanceWorld: Node<'float'>;
+  distanceWorld: Node<'float'>;
   intervalWidthWorld: Node<'float'>;
   profileLookup: PlasmaProfileLookup;
 }): Node<'vec4'> {
   const { width, height } = profileLookup.texture;
-  const column = sqrt(min(abs(signedDistanceWorld).div(profileLookup.maximumSignedDistanceWorld), 1));
-  const row = sqrt(intervalWidthWorld.div(profileLookup.maximumIntervalWidthWorld));
+  const column = sqrt(min(distanceWorld.mul(1 / profileLookup.maximumSignedDistanceWorld), 1));
+  const row = sqrt(intervalWidthWorld.mul(1 / profileLookup.maximumIntervalWidthWorld));
   const place = vec2(
     column.mul((width - 1) / width).add(0.5 / width),
     row.mul((height - 1) / height).add(0.5 / height),

@@ -1,6 +1,5 @@
-import { abs, clamp, dot, float, max, min, mix, pow, vec3 } from 'three/tsl';
+import { abs, float, max, min, pow, vec3, vec4 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
-import { RAYMARCH_DEFAULTS } from '#engine';
 import { createCymaticObserverSampler, type ObserverPresentation } from '../field/observerSampler';
 import {
   type PlasmaLayerDensities,
@@ -8,8 +7,9 @@ import {
   resolvePlasmaLayerDensities,
   samplePlasmaProfile,
 } from './cymaticPlasmaCarrierNode';
+import { PLASMA_CALIBRATION } from './plasmaCalibration';
+import type { PlasmaControls } from './plasmaControls';
 import type { PlasmaProfileLookup } from './plasmaProfileLookup';
-import type { RaymarchUniforms } from './raymarchUniforms';
 
 /** What the plasma gives and takes at one place of a ray, for each world unit of its way. */
 export type OpticalTransferSample = {
@@ -19,17 +19,15 @@ export type OpticalTransferSample = {
   readonly extinction: Node<'float'>;
 };
 
-/** One place of a ray: most are empty, so what it holds is worked out only where there is light. */
-export type OpticalTransferProbe = {
-  readonly carriesLight: Node<'bool'>;
-  readonly resolve: () => OpticalTransferSample;
-};
+/** The piece of a ray that one sample stands for. */
+export type RayPiece = { readonly sampleDistance: Node<'float'>; readonly stepSize: Node<'float'> };
 
-export type OpticalTransferRaySampler = (sample: {
-  sampleDistance: Node<'float'>;
-  /** The length of ray that the sample stands for. */
-  stepSize: Node<'float'>;
-}) => OpticalTransferProbe;
+/** Goes along a ray. Most places are empty, so what one holds is worked out only where there is light. */
+export type OpticalTransferRaySampler = {
+  readonly look: (piece: RayPiece) => Node<'bool'>;
+  /** What there is in the piece that `look` looked at last. */
+  readonly resolve: (piece: RayPiece) => OpticalTransferSample;
+};
 
 export type OpticalTransfer = {
   readonly createOpticalTransferRaySampler: (ray: {
@@ -38,68 +36,8 @@ export type OpticalTransfer = {
   }) => OpticalTransferRaySampler;
 };
 
-/** The fixed calibration of the plasma. Every layer takes light alike; how much it gives is its own. */
-export const PLASMA_CALIBRATION = Object.freeze({
-  plasmaExtinctionCoefficient: 0.6,
-  plasmaEmissionCoefficient: 0.1125,
-  continuitySpineEmission: 130,
-  detailSpineEmission: 25,
-  coreEmission: 0.12,
-  sheathEmission: 0.002,
-  plasmaRadianceGain: Math.SQRT2,
-  baseResponse: 0.32,
-  maximumTangentResponse: 0.75,
-  coreWhitening: 0.02,
-  accentCoefficient: 0.2,
-  plasmaContinuitySpineRadiancePerExtinctionLimit: 24,
-  plasmaDetailSpineRadiancePerExtinctionLimit: 3,
-});
-
-const LUMINANCE = vec3(0.2126, 0.7152, 0.0722);
-
 /** Beyond its own half width, a sample this far from the sheet sees no light that a display could show. */
-const GLOW_REACH_WORLD = 0.05;
-
-/** A colour's hue and saturation, as bright as white; black stays black. */
-export function normalizeLuminance(color: Node<'vec3'>): Node<'vec3'> {
-  const light = max(color, 0);
-  return light.div(max(dot(light, LUMINANCE), 1e-6));
-}
-
-function largestChannel(color: Node<'vec3'>): Node<'float'> {
-  return max(color.x, max(color.y, color.z));
-}
-
-/** What the controls make of the plasma, the same for every sample of a picture. */
-export type PreparedPlasmaUniforms = {
-  readonly safeMaterialDensityScale: Node<'float'>;
-  readonly safeTangentPower: Node<'float'>;
-  readonly tangentApertureScale: Node<'float'>;
-  readonly maximumTangentResponse: Node<'float'>;
-  readonly maximumSpineResponseScale: Node<'float'>;
-  readonly safeAudioAccentGain: Node<'float'>;
-};
-
-export function preparePlasmaTransferUniforms(given: {
-  materialDensityScale: Node<'float'>;
-  tangentAuthority: Node<'float'>;
-  tangentPower: Node<'float'>;
-  audioAccentGain: Node<'float'>;
-}): PreparedPlasmaUniforms {
-  const { baseResponse, plasmaRadianceGain } = PLASMA_CALIBRATION;
-  const safeTangentPower = max(given.tangentPower, 0.01);
-  const maximumTangentResponse = clamp(given.tangentAuthority, 0, 1)
-    .mul(PLASMA_CALIBRATION.maximumTangentResponse)
-    .toVar();
-  return {
-    safeMaterialDensityScale: max(given.materialDensityScale, 0).toVar(),
-    safeTangentPower: safeTangentPower.toVar(),
-    tangentApertureScale: safeTangentPower.add(1).mul(2).toVar(),
-    maximumTangentResponse,
-    maximumSpineResponseScale: maximumTangentResponse.add(baseResponse).mul(plasmaRadianceGain).toVar(),
-    safeAudioAccentGain: max(given.audioAccentGain, 0).toVar(),
-  };
-}
+const GLOW_REACH_WORLD = 0.025;
 
 /**
  * Light and extinction of the four layers. The densities are those of a sheet in full presence; the colours come
@@ -108,138 +46,126 @@ export function preparePlasmaTransferUniforms(given: {
  * Each spine may shine only so much brighter than it is dense. The limit is set by the strongest response of any
  * view, so it doesn't change as the camera turns. The body of the sheet never comes near its own limit.
  */
-export function evaluatePlasmaOpticalTransfer(given: {
+export function evaluatePlasmaOpticalTransfer({
+  surfaceSupport,
+  densities,
+  materialColor,
+  tangentColor,
+  normalDotRay,
+  controls,
+}: {
   surfaceSupport: Node<'float'>;
   densities: PlasmaLayerDensities;
-  supportedMaterialColor: Node<'vec3'>;
-  supportedTangentColor: Node<'vec3'>;
+  materialColor: Node<'vec3'>;
+  tangentColor: Node<'vec3'>;
   normalDotRay: Node<'float'>;
-  preparedUniforms: PreparedPlasmaUniforms;
+  controls: PlasmaControls;
 }): OpticalTransferSample {
-  const { densities, surfaceSupport, supportedMaterialColor, supportedTangentColor, preparedUniforms } =
-    given;
-  const { continuitySpineDensity, detailSpineDensity, coreDensity, sheathDensity } = densities;
   const {
     plasmaExtinctionCoefficient: extinction,
     plasmaEmissionCoefficient: emission,
+    continuitySpineEmission,
+    plasmaContinuitySpineRadiancePerExtinctionLimit: continuityLimit,
+    detailSpineEmission,
+    plasmaDetailSpineRadiancePerExtinctionLimit: detailLimit,
+    coreEmission,
+    sheathEmission,
     baseResponse,
+    coreWhitening,
     plasmaRadianceGain,
+    accentCoefficient,
   } = PLASMA_CALIBRATION;
+  const { continuitySpineDensity, detailSpineDensity, coreDensity, sheathDensity } = densities;
 
-  const tangentResponse = min(
-    pow(given.normalDotRay.oneMinus(), preparedUniforms.safeTangentPower).mul(
-      preparedUniforms.tangentApertureScale,
-    ),
-    1,
-  )
-    .mul(preparedUniforms.maximumTangentResponse)
-    .toVar();
+  const grazing = pow(normalDotRay.oneMinus(), controls.tangentPower).mul(controls.tangentAperture);
+  const tangentResponse = min(grazing, 1).mul(controls.maximumTangentResponse).toConst();
 
-  const brightest = largestChannel(supportedMaterialColor).mul(preparedUniforms.maximumSpineResponseScale);
-  const allowance = surfaceSupport.mul(extinction).div(max(brightest, 1e-8)).toVar();
-  const spineEmission = (density: Node<'float'>, own: number, limit: number) =>
-    density.mul(min(allowance.mul(limit), emission * own));
-  const spine = spineEmission(
-    continuitySpineDensity,
-    PLASMA_CALIBRATION.continuitySpineEmission,
-    PLASMA_CALIBRATION.plasmaContinuitySpineRadiancePerExtinctionLimit,
-  ).add(
-    spineEmission(
-      detailSpineDensity,
-      PLASMA_CALIBRATION.detailSpineEmission,
-      PLASMA_CALIBRATION.plasmaDetailSpineRadiancePerExtinctionLimit,
-    ),
+  const brightest = max(materialColor.x, max(materialColor.y, materialColor.z));
+  const allowance = surfaceSupport.div(max(brightest.mul(controls.maximumSpineResponse), 1e-8)).toConst();
+  const shine = (density: Node<'float'>, own: number, limit: number) =>
+    density.mul(min(allowance.mul(limit * extinction), own * emission));
+  const spine = shine(continuitySpineDensity, continuitySpineEmission, continuityLimit).add(
+    shine(detailSpineDensity, detailSpineEmission, detailLimit),
   );
+  const core = coreDensity.mul(emission * coreEmission).toConst();
+  const body = sheathDensity
+    .mul(emission * sheathEmission)
+    .add(core)
+    .toConst();
 
-  const core = coreDensity.mul(emission * PLASMA_CALIBRATION.coreEmission).toVar();
-  const sheath = sheathDensity.mul(emission * PLASMA_CALIBRATION.sheathEmission).toVar();
-  const coreColor = mix(supportedMaterialColor, vec3(surfaceSupport), PLASMA_CALIBRATION.coreWhitening);
-
-  const light = supportedMaterialColor
-    .mul(spine.mul(tangentResponse.add(baseResponse)).add(sheath.mul(baseResponse)))
-    .add(coreColor.mul(core.mul(baseResponse)))
-    .add(supportedTangentColor.mul(core.add(sheath).mul(tangentResponse)));
+  // The core is a little whiter than the rest.
+  const whitened = core.mul(baseResponse * coreWhitening).toConst();
+  const light = materialColor
+    .mul(spine.mul(tangentResponse.add(baseResponse)).add(body.mul(baseResponse)).sub(whitened))
+    .add(surfaceSupport.mul(whitened))
+    .add(tangentColor.mul(body.mul(tangentResponse)));
   const density = continuitySpineDensity.add(detailSpineDensity).add(coreDensity).add(sheathDensity);
-  const scale = preparedUniforms.safeMaterialDensityScale;
   return {
-    baseRadiance: light.mul(scale.mul(plasmaRadianceGain)),
-    accent: min(surfaceSupport.mul(preparedUniforms.safeAudioAccentGain), 1).mul(
-      PLASMA_CALIBRATION.accentCoefficient,
-    ),
-    extinction: density.mul(surfaceSupport).mul(scale.mul(extinction)),
+    baseRadiance: light.mul(controls.densityScale.mul(plasmaRadianceGain)),
+    accent: min(surfaceSupport.mul(controls.accentGain), 1).mul(accentCoefficient),
+    extinction: density.mul(surfaceSupport).mul(controls.densityScale.mul(extinction)),
   };
 }
 
 /** The plasma around the observer's surface, as an optical medium for the volume's rays. */
 export function createPlasmaOpticalTransfer({
-  uniforms,
+  radius,
+  controls,
   fieldCache,
   plasmaProfileLookup,
 }: {
-  uniforms: RaymarchUniforms;
+  radius: Node<'float'>;
+  controls: PlasmaControls;
   fieldCache: ObserverPresentation;
   plasmaProfileLookup: PlasmaProfileLookup;
 }): OpticalTransfer {
   const observer = createCymaticObserverSampler(fieldCache);
   return {
     createOpticalTransferRaySampler({ rayOriginLocal, unitRayDirLocal }) {
-      const preparedUniforms = preparePlasmaTransferUniforms({
-        materialDensityScale: uniforms.uDensityGain.div(RAYMARCH_DEFAULTS.densityGain),
-        tangentAuthority: uniforms.uCausticStrength,
-        tangentPower: uniforms.uLaserFocus,
-        audioAccentGain: uniforms.uLaserDeflectionGain,
-      });
-      // A colour is a mixture of the operator's own, white, and the sound's; only the last differs by place.
-      const spectral = clamp(uniforms.uSpectralPresentationEnabled, 0, 1);
-      const chroma = clamp(uniforms.uSpectralChroma, 0, 1);
-      const spectralShare = spectral.mul(chroma).toVar();
-      const white = spectral.mul(chroma.oneMinus());
-      const constantShare = (color: Node) =>
-        normalizeLuminance(vec3(color as Node<'vec3'>))
-          .mul(spectral.oneMinus())
-          .add(white)
-          .toVar();
-      const materialColor = constantShare(uniforms.uColor);
-      const tangentColor = constantShare(uniforms.uCausticColor);
       const ray = observer.createCymaticObserverRaySampler({
         rayOriginLocal,
         unitRayDirLocal,
-        reciprocalRadius: float(1).div(max(uniforms.uRadius, 1e-4)),
+        reciprocalRadius: float(1).div(max(radius, 1e-4)),
       });
+      // Looking and shading stand in different blocks of the shader; these carry over what was seen: where, the
+      // distance from the sheet, and the squared length and slope of its normal.
+      const place = vec3(0).toVar();
+      const seen = vec4(0).toVar();
 
-      return ({ sampleDistance, stepSize }) => {
-        const geometry = ray.sampleCymaticObserverGeometry(sampleDistance);
-        const normalDotRay = resolveNormalDotRay(
-          geometry.surfaceNormalAlongRay,
-          geometry.surfaceNormalSquaredMagnitude,
-        ).toVar();
-        const intervalWidthWorld = stepSize.mul(normalDotRay).toVar();
-        return {
-          carriesLight: abs(geometry.signedDistanceWorld).lessThan(
-            intervalWidthWorld.mul(0.5).add(GLOW_REACH_WORLD),
-          ),
-          resolve() {
-            const state = observer.sampleCymaticObserverOpticalState(geometry.footprint);
-            const surfaceSupport = state.localSurfaceSupport.toVar();
-            const spectralColor = state.supportedChromaticity.mul(spectralShare).toVar();
-            const layerProfiles = samplePlasmaProfile({
-              signedDistanceWorld: geometry.signedDistanceWorld,
-              intervalWidthWorld,
-              profileLookup: plasmaProfileLookup,
-            }).toVar();
-            return evaluatePlasmaOpticalTransfer({
-              surfaceSupport,
-              densities: resolvePlasmaLayerDensities({
-                layerProfiles,
-                fineDetailAuthority: state.localFineDetailAuthority,
-              }),
-              supportedMaterialColor: materialColor.mul(surfaceSupport).add(spectralColor).toVar(),
-              supportedTangentColor: tangentColor.mul(surfaceSupport).add(spectralColor),
-              normalDotRay,
-              preparedUniforms,
-            });
-          },
-        };
+      return {
+        look({ sampleDistance, stepSize }) {
+          const geometry = ray.sampleCymaticObserverGeometry(sampleDistance);
+          const slope = abs(geometry.surfaceNormalAlongRay).toConst();
+          place.assign(geometry.footprint.coordinate);
+          seen.assign(
+            vec4(abs(geometry.signedDistanceWorld), slope, geometry.surfaceNormalSquaredMagnitude, 0),
+          );
+          // The normal is hardly ever much shorter than 1, which spares its length here.
+          return seen.x.lessThan(stepSize.mul(slope).mul(0.5).add(GLOW_REACH_WORLD));
+        },
+
+        resolve({ stepSize }) {
+          const state = observer.sampleCymaticObserverOpticalState({ coordinate: place });
+          const normalDotRay = resolveNormalDotRay(seen.y, seen.z).toConst();
+          const layerProfiles = samplePlasmaProfile({
+            distanceWorld: seen.x,
+            intervalWidthWorld: stepSize.mul(normalDotRay),
+            profileLookup: plasmaProfileLookup,
+          }).toConst();
+          const surfaceSupport = state.localSurfaceSupport.toConst();
+          const spectralColor = state.supportedChromaticity.mul(controls.spectralShare).toConst();
+          return evaluatePlasmaOpticalTransfer({
+            surfaceSupport,
+            densities: resolvePlasmaLayerDensities({
+              layerProfiles,
+              fineDetailAuthority: state.localFineDetailAuthority,
+            }),
+            materialColor: controls.materialColor.mul(surfaceSupport).add(spectralColor).toConst(),
+            tangentColor: controls.tangentColor.mul(surfaceSupport).add(spectralColor),
+            normalDotRay,
+            controls,
+          });
+        },
       };
     },
   };

@@ -101,23 +101,20 @@ function transfer(ray: MarchedRay, distance: number, stepSize: number) {
 export function marchRay(ray: MarchedRay): [number, number, number, number] {
   const [entry, exit] = crossing(ray, ray.radius);
   const near = Math.max(entry, 0);
-  const segment = (2 * ray.radius) / Math.max(Math.ceil(ray.steps / 2), 1);
-  const count = exit > near ? Math.ceil((exit - near) / segment) : 0;
+  const piece = ray.radius / Math.max(Math.ceil(ray.steps / 2), 1);
   const fromFarSide = crossing(ray, ray.radius * 1.01)[1] <= 2 * ray.radius;
   const light: [number, number, number] = [0, 0, 0];
   let transmittance = 1;
-  for (let index = 0; index < count; index++) {
-    const start = fromFarSide ? Math.max(exit - (count - index) * segment, near) : near + index * segment;
-    const end = fromFarSide ? exit - (count - index - 1) * segment : Math.min(start + segment, exit);
-    const half = (end - start) / 2;
-    for (const distance of [start + half / 2, end - half / 2]) {
-      const { radiance, extinction } = transfer(ray, distance, half);
-      const integral = extinction > 0 ? (1 - Math.exp(-extinction * half)) / extinction : half;
-      for (let channel = 0; channel < 3; channel++) {
-        light[channel]! += radiance[channel]! * transmittance * integral;
-      }
-      transmittance *= Math.exp(-extinction * half);
+  let reached = fromFarSide ? exit - Math.ceil((exit - near) / piece) * piece : near;
+  for (; reached < exit - piece / 1000; reached += piece) {
+    const [from, to] = [Math.max(reached, near), Math.min(reached + piece, exit)];
+    const length = to - from;
+    const { radiance, extinction } = transfer(ray, (from + to) / 2, length);
+    const integral = extinction > 0 ? (1 - Math.exp(-extinction * length)) / extinction : length;
+    for (let channel = 0; channel < 3; channel++) {
+      light[channel]! += radiance[channel]! * transmittance * integral;
     }
+    transmittance *= Math.exp(-extinction * length);
   }
   return [...light, 1 - transmittance];
 }

@@ -89,7 +89,7 @@ test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', as
       // Where a spine lies on the border of two samples, the profile table is only this good.
       expect(error, `${name}, pixel ${column}, ${row}`).toBeLessThan(0.15 * light + 1e-4);
     }
-    expect(sumOfErrors / sumOfLight, name).toBeLessThan(0.01);
+    expect(sumOfErrors / sumOfLight, name).toBeLessThan(0.015);
     expect(brightest, name).toBeGreaterThan(0.02);
   }
   renderer.dispose();

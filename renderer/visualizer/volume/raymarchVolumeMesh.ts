@@ -21,6 +21,7 @@ import {
 } from '#engine';
 import type { ObserverPresentation } from '../field/observerSampler';
 import { createPlasmaOpticalTransfer } from './cymaticPlasmaTransfer';
+import { createPlasmaControls } from './plasmaControls';
 import type { PlasmaProfileLookup } from './plasmaProfileLookup';
 import type { RaymarchUniforms } from './raymarchUniforms';
 import { createRaymarchVolumeOutput, VOLUME_MARGIN } from './volumeIntegrator';
@@ -111,9 +112,11 @@ export function createRaymarchVolumeMesh({
   if (fieldCache && !plasmaProfileLookup) {
     throw new TypeError('plasmaProfileLookup is required when fieldCache is present');
   }
+  const radiusNode = uniforms.uRadius;
+  const controls = createPlasmaControls(uniforms);
   const transfer =
     fieldCache && plasmaProfileLookup
-      ? createPlasmaOpticalTransfer({ uniforms, fieldCache, plasmaProfileLookup })
+      ? createPlasmaOpticalTransfer({ radius: radiusNode, controls, fieldCache, plasmaProfileLookup })
       : null;
   const view: VolumeView = createVolumeView();
 
@@ -123,7 +126,7 @@ export function createRaymarchVolumeMesh({
     material.outputNode = createRaymarchVolumeOutput({
       view,
       cube: shape === 'cube',
-      radius: uniforms.uRadius,
+      radius: radiusNode,
       steps: material.stepsNode,
       transfer,
     });
@@ -135,7 +138,10 @@ export function createRaymarchVolumeMesh({
   const mesh = new Mesh(createRaymarchVolumeGeometry(radius, shape), material) as RaymarchVolumeMesh;
   mesh.name = 'TesselRaymarchVolume';
   mesh.frustumCulled = false;
-  mesh.onBeforeRender = (_renderer, _scene, camera) => view.update(mesh, camera);
+  mesh.onBeforeRender = (_renderer, _scene, camera) => {
+    view.update(mesh, camera);
+    controls.update();
+  };
   mesh.userData = {
     raymarchMaterialCache: new Map([[shape, material]]),
     raymarchCreateMaterialVariant: createVariant,
