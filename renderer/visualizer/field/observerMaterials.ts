@@ -1,4 +1,19 @@
-import { dot, Fn, float, int, max, min, mix, mrt, pow, property, step, uniform, vec4 } from 'three/tsl';
+import {
+  clamp,
+  dot,
+  Fn,
+  float,
+  int,
+  max,
+  min,
+  mix,
+  mrt,
+  pow,
+  property,
+  step,
+  uniform,
+  vec4,
+} from 'three/tsl';
 import { type Node, type NodeMaterial, Vector2 } from 'three/webgpu';
 import { sortAxes, unsortAxes } from './axisOrder';
 import { FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
@@ -48,6 +63,9 @@ function createFieldReader(node: Node<'vec3'>) {
   };
 }
 
+/** Where the field is nearly flat its surface seems endlessly far; a half float must still hold that. */
+const FARTHEST_DISTANCE = 60_000;
+
 function createStateMaterial(name: string, compute: () => ObserverState): NodeMaterial {
   const geometry = property('vec4', OBSERVER_PLANES[0]);
   const appearance = property('vec4', OBSERVER_PLANES[1]);
@@ -55,7 +73,8 @@ function createStateMaterial(name: string, compute: () => ObserverState): NodeMa
     name,
     Fn(() => {
       const state = compute();
-      geometry.assign(vec4(state.signedDistanceWorld, state.surfaceNormal));
+      const distance = clamp(state.signedDistanceWorld, -FARTHEST_DISTANCE, FARTHEST_DISTANCE);
+      geometry.assign(vec4(distance, state.surfaceNormal));
       appearance.assign(state.appearance);
       return geometry;
     })(),

@@ -2,11 +2,12 @@ import { clamp, dot, exp, length, max, vec2, vec4 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { CYMATIC_OBSERVER_REFERENCE } from '#engine';
 import type { ApertureField } from './fieldSynthesis';
+import { OBSERVER_DIRECTION_GATES } from './observerDirection';
 
 const { fineResidualScaleWorld, fineResidualDetailLimit, opticalReferenceEnergy } =
   CYMATIC_OBSERVER_REFERENCE;
 /** Less support than this counts as none. */
-const SUPPORT_EPSILON = 2 ** -16;
+const { supportEpsilon } = OBSERVER_DIRECTION_GATES;
 
 /**
  * What an observer makes of the field at one voxel, in three vectors: the topology potential and its slopes;
@@ -23,7 +24,7 @@ const atLeast = (value: Node<'float'>, least: number) => max(value, least);
 
 /** A spectral moment for each unit of support, held within the unit disc. */
 function normalizeMoment(moment: Node<'vec2'>, support: Node<'float'>): Node<'vec2'> {
-  const relative = moment.div(atLeast(support, SUPPORT_EPSILON)).toVar();
+  const relative = moment.div(atLeast(support, supportEpsilon)).toVar();
   return relative.div(atLeast(length(relative), 1)).toVar();
 }
 
@@ -67,7 +68,7 @@ export function resolveField(field: ApertureField, radius: Node<'float'>): Resol
   const support = atLeast(field.fineSupport, 0).toVar();
   const first = normalizeMoment(field.fineSpectralFirstMoment, support);
   const second = normalizeMoment(field.fineSpectralSecondMoment, support);
-  const presence = clamp(support.div(support.add(SUPPORT_EPSILON)), 0, 1);
+  const presence = clamp(support.div(support.add(supportEpsilon)), 0, 1);
   return [
     vec4(field.topologyPotential, field.topologyPotentialGradient),
     vec4(first, second.x, radiance),
