@@ -11,7 +11,7 @@ import '../../theme/theme.css';
 
 /** Off while a real pointer and keyboard work the page, whose updates nobody announces. */
 const actEnvironment = (isOn: boolean) => Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: isOn });
-const waveFile = (name: string) => createWaveFile(createNoise(48000 * 20), 48000, name);
+const waveFile = (name: string) => createWaveFile(createNoise(8000 * 20), 8000, name);
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const timeline = () => page.getByRole('slider', { name: 'Playback position' });
 

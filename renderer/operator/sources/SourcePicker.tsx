@@ -60,7 +60,8 @@ export function SourcePicker() {
   };
   const pill = resolveSourcePill({
     ...source,
-    isAudioLoaded,
+    // A file is named as soon as it is chosen, also between two of a queue.
+    isAudioLoaded: isAudioLoaded || sourceSession.phase === 'loading',
     displayName: runtime.displayName,
     liveDeviceId: selectedId,
     liveDeviceLabel: runtime.selectedLiveDeviceLabel,
