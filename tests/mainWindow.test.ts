@@ -147,6 +147,12 @@ test('on air, closing asks first, and only consent ends the show', async () => {
   await until('the question is gone', async () => !(await isAsking()));
   expect(await tessel.page.evaluate(() => desktopApi!.platform)).toBe('linux');
 
+  // A developer's tool may load the page anew, which is no reason to close it.
+  await tessel.page.reload();
+  await tessel.page.evaluate(async () => {
+    desktopApi!.windowControls.setShowOnAir(true);
+    await desktopApi!.clipboard.writeText('on air');
+  });
   display.xdotool('key', 'ctrl+w');
   await until('the question is there again', isAsking);
   display.xdotool('key', 'Right', 'Return');

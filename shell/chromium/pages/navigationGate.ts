@@ -5,13 +5,11 @@ export interface NavigationGate {
   follow(session: DevToolsSession, mainFrameId: string): Promise<void>;
   /** Loads an address without asking. Rejects when the browser can't begin to. */
   navigate(session: DevToolsSession, address: string): Promise<void>;
-  isNavigating(): boolean;
 }
 
 export function createNavigationGate(mayNavigate: (address: string) => boolean): NavigationGate {
   let own: string | null = null;
   return {
-    isNavigating: () => own !== null,
     async follow(session, mainFrameId) {
       session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
         const passes = frameId !== mainFrameId || request.url === own || mayNavigate(request.url);

@@ -19,8 +19,6 @@ export interface LivePage {
   /** Takes over a browser page that has run nothing yet. When it settles, a document may start. */
   follow(session: DevToolsSession, frameId: string): Promise<void>;
   load(address: string): Promise<void>;
-  /** Whether `load` is taking the page elsewhere right now. */
-  isBeingLoaded(): boolean;
   /** The document that a new browser loads by itself: settles when it has arrived, or fails. */
   firstDocument(): Promise<void>;
   order(order: ShellOrder): boolean;
@@ -149,7 +147,6 @@ export function createLivePage(options: LivePageOptions): LivePage {
       ]);
     },
     firstDocument: () => firstDocument,
-    isBeingLoaded: gate.isNavigating,
     load: (address) => load(addresses.toServed(address)),
     processGone(details) {
       const address = addresses.toServed(frames.main.url);

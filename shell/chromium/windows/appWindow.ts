@@ -64,7 +64,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       backgroundColor: options.backgroundColor,
       show: isShown,
       async prepare(session, targetId) {
-        holdClosing(session);
+        holdClosing(session, targetId);
         await live.follow(session, targetId);
       },
       crashed: live.processGone,
@@ -95,12 +95,18 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   }
 
   /** People close the window: the page holds it, the browser asks whether to leave, and the application answers. */
-  function holdClosing(session: DevToolsSession) {
+  function holdClosing(session: DevToolsSession, mainFrameId: string) {
+    // Of a load that this process or a developer's tool begins, the page knows nothing, and holds it as well.
+    let isLoading = false;
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === mainFrameId) isLoading = !/sameDocument/i.test(navigationType);
+    });
+    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'])
+      session.on(method, () => (isLoading = false));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
-      const accept = live.isBeingLoaded();
-      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
-      if (!accept) requestClose();
+      session.send('Page.handleJavaScriptDialog', { accept: isLoading }).catch(() => {});
+      if (!isLoading) requestClose();
     });
   }
 
