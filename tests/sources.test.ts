@@ -29,22 +29,35 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The share that shines of a ring around the window's middle: the sound's volume fills it, the idle logo doesn't. */
-function readVolume(): number {
+/** How bright a ring around the window's middle is: the sound's volume fills it, the idle logo doesn't. */
+function readRing(): number[] {
   const { width, height, bytes } = display.readPixels();
-  let lit = 0;
-  let seen = 0;
+  const ring: number[] = [];
   for (let y = 0; y < height; y += 2)
     for (let x = 0; x < width; x += 2) {
       const distance = Math.hypot(x - width / 2, y - height / 2) / height;
-      if (distance < 0.12 || distance > 0.18) continue;
-      seen += 1;
       const at = (y * width + x) * 4;
-      if (Math.max(bytes[at]!, bytes[at + 1]!, bytes[at + 2]!) > 60) lit += 1;
+      if (distance > 0.12 && distance < 0.18) ring.push(Math.max(bytes[at]!, bytes[at + 1]!, bytes[at + 2]!));
     }
-  return lit / seen;
+  return ring;
 }
-const seeSound = () => until('the volume answers the sound', () => readVolume() > 0.2, PATIENCE_MS);
+const readShare = (ring: readonly number[], test: (brightness: number, index: number) => boolean) =>
+  ring.filter(test).length / ring.length;
+const readVolume = () => readShare(readRing(), (brightness) => brightness > 60);
+
+/** What an earlier sound has left stands still. */
+async function seeSound(): Promise<void> {
+  const before = readRing();
+  await until(
+    'the volume moves with the sound',
+    () => {
+      const ring = readRing();
+      const moved = readShare(ring, (brightness, index) => Math.abs(brightness - before[index]!) > 30);
+      return moved > 0.1 && readShare(ring, (brightness) => brightness > 60) > 0.2;
+    },
+    PATIENCE_MS,
+  );
+}
 
 /** As if they came from the file manager. */
 async function dropFiles(files: string[]): Promise<void> {
@@ -77,12 +90,14 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
   await page.mouse.up();
   await until('it plays from its middle', async () => Number(await timeline.inputValue()) > 40);
+  await button('Pause').waitFor();
   await seeSound();
 
   await pickMicrophone();
   await seeSound();
   await button('Undo').click();
   await page.getByText('first.mp3').waitFor();
+  await button('Pause').waitFor();
   await seeSound();
   await pickMicrophone();
   const microphone = await page.getByTestId('source-pill').textContent();
