@@ -32,6 +32,8 @@ export const RAYMARCH_SHADER_VARIABLES = {
   transmittance: property('float', 'tesselRaymarchTransmittance'),
   /** How far the light moved over the screen since the last frame. */
   motion: property('vec2', 'tesselRaymarchMotion'),
+  /** How many texels the pixel's ray read: for measurements. */
+  reads: property('float', 'tesselRaymarchReads'),
 };
 
 /** The loop that runs as long as something holds; the library's types only know counted ones. */
@@ -106,10 +108,12 @@ export function createRaymarchVolumeOutput({
     const outputs = builder.renderer.getMRT();
     const followsMotion = outputs?.has('velocity') === true;
     const splitsLight = outputs?.has('baseRadiance') === true;
+    const countsReads = outputs?.has('reads') === true;
     const light = vec3(0).toVar();
     const baseLight = vec3(0).toVar();
     const lightDistance = float(0).toVar();
     const transmittance = float(1).toVar();
+    const reads = float(0).toVar();
 
     const ray = { origin: view.eyeLocal, direction: normalize(view.towardPixelLocal).toConst() };
     const cross = cube ? crossCube : crossSphere;
@@ -144,6 +148,7 @@ export function createRaymarchVolumeOutput({
             const to = min(reached, far).toConst();
             stepSize.assign(to.sub(from));
             sampleDistance.assign(to.add(from).mul(0.5));
+            if (countsReads) reads.addAssign(1);
             If(medium.look({ sampleDistance, stepSize }), () => {
               found.assign(true);
               Break();
@@ -155,6 +160,7 @@ export function createRaymarchVolumeOutput({
             const gained = baseRadiance.mul(transmittance.mul(segmentIntegral)).toConst();
             light.addAssign(gained.mul(accent.add(1)));
             if (splitsLight) baseLight.addAssign(gained);
+            if (countsReads) reads.addAssign(2);
             if (followsMotion) lightDistance.addAssign(gained.g.mul(accent.add(1)).mul(sampleDistance));
             transmittance.mulAssign(falloff);
           });
@@ -170,6 +176,7 @@ export function createRaymarchVolumeOutput({
       );
       named.motion.assign(light.g.greaterThan(1e-6).select(moved, vec2(0)));
     }
+    if (countsReads) named.reads.assign(reads);
     if (splitsLight) {
       named.baseLight.assign(baseLight);
       named.accentLight.assign(light.sub(baseLight));
