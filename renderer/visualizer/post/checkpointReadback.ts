@@ -32,11 +32,10 @@ function deriveCoverage({ pixels }: CheckpointAov): CheckpointAov {
   const isHalf = pixels instanceof Uint16Array;
   const coverage = new Float32Array(pixels.length);
   for (let pixel = 0; pixel < pixels.length; pixel += 4) {
-    // The volume writes its alpha as 1; where that is missing, nothing was drawn and nothing is hidden.
-    const wasDrawn = pixels[pixel + 3] !== 0;
-    const value = isHalf ? DataUtils.fromHalfFloat(pixels[pixel]!) : pixels[pixel]!;
-    const transmittance = wasDrawn ? value : 1;
-    coverage.fill(Math.min(1, Math.max(0, 1 - transmittance)), pixel, pixel + 3);
+    const transmittance = isHalf ? DataUtils.fromHalfFloat(pixels[pixel]!) : pixels[pixel]!;
+    // The plasma is far too thin to let nothing through: a plain 0 is a pixel that no ray was marched for.
+    const hidden = transmittance === 0 ? 0 : Math.min(1, Math.max(0, 1 - transmittance));
+    coverage.fill(hidden, pixel, pixel + 3);
     coverage[pixel + 3] = 1;
   }
   return { pixels: coverage, textureType: FloatType };
