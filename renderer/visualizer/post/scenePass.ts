@@ -1,7 +1,8 @@
-import { mrt, output, vec4 } from 'three/tsl';
+import { float, min, mrt, output, texture, vec2, vec4 } from 'three/tsl';
 import {
   type Camera,
   HalfFloatType,
+  type Mesh,
   type MRTNode,
   NearestFilter,
   type Node,
@@ -9,11 +10,27 @@ import {
   type Scene,
   type Texture,
 } from 'three/webgpu';
+import { isMirrorView } from '../volume/mirrorView';
+import type { RaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import { RAYMARCH_SHADER_VARIABLES } from '../volume/volumeIntegrator';
 import type { CheckpointAovMode, ScenePass } from './postNodes';
 import { createPostTarget, type PostFormats } from './postTargets';
+import { resolveSceneBounds } from './sceneBounds';
+import { createScreenPass, screenPassUv } from './screenPass';
 
 const { baseLight, accentLight, transmittance, motion } = RAYMARCH_SHADER_VARIABLES;
+
+/** The volume, when nothing else is to be seen. */
+function findLoneVolume(scene: Scene): RaymarchVolumeMesh | null {
+  const meshes: Mesh[] = [];
+  scene.traverseVisible((object) => {
+    if ((object as Mesh).isMesh) meshes.push(object as Mesh);
+  });
+  const [mesh] = meshes;
+  return meshes.length === 1 && 'raymarchDrawsLeftHalf' in mesh!.userData
+    ? (mesh as RaymarchVolumeMesh)
+    : null;
+}
 
 /** What the scene's draw writes beside the picture, by the names of its attachments. */
 const ATTACHMENTS = {
@@ -57,17 +74,41 @@ export function createScenePass(
     names.length > 0
       ? mrt({ output, ...Object.fromEntries(names.map((name) => [name, ATTACHMENTS[name]()])) })
       : null;
+
+  // Marching rays is most of a frame's work, and many views are mirror images of themselves: then half of it does.
+  const half = createPostTarget('Tessel.leftHalf', formats.light, { nearest: true });
+  const mirrored = vec2(min(screenPassUv.x, screenPassUv.x.oneMinus()), screenPassUv.y);
+  const mirrorPass = createScreenPass(
+    'Tessel.mirror',
+    texture<'vec4'>(half.texture, mirrored).level(float(0)),
+  );
+  function renderMirrored(renderer: Renderer, volume: RaymarchVolumeMesh, width: number, height: number) {
+    half.setSize(width, height);
+    volume.userData.raymarchDrawsLeftHalf = true;
+    renderer.setRenderTarget(half);
+    renderer.render(scene, camera);
+    volume.userData.raymarchDrawsLeftHalf = false;
+    mirrorPass.render(renderer, target, resolveSceneBounds(scene, camera, width, height) ?? undefined);
+  }
+
   return {
     renderTarget: target,
     getMRT: () => layout,
     attachments: new Map(target.textures.slice(1).map((texture) => [texture.name, texture])),
     render(renderer, width, height) {
       target.setSize(width, height);
+      const volume = layout ? null : findLoneVolume(scene);
+      if (volume && isMirrorView(volume.matrixWorld, camera)) {
+        renderMirrored(renderer, volume, width, height);
+        return;
+      }
       renderer.setMRT(layout);
       renderer.setRenderTarget(target);
       renderer.render(scene, camera);
       renderer.setMRT(null);
     },
-    dispose: () => target.dispose(),
+    dispose() {
+      for (const resource of [target, half, mirrorPass]) resource.dispose();
+    },
   };
 }

@@ -65,6 +65,8 @@ export type RaymarchVolumeRecord = {
   readonly raymarchModalResourceBindings: { readonly fieldCache: ObserverPresentation | null };
   readonly raymarchBaseRadius: number;
   raymarchRequestedSteps: number;
+  /** Set for draws that need only the left half, because the right one is its mirror image. */
+  raymarchDrawsLeftHalf: boolean;
 };
 
 /** The cymatic volume as an object of the scene: two triangles over its place on the screen, marched through. */
@@ -139,7 +141,7 @@ export function createRaymarchVolumeMesh({
   mesh.name = 'TesselRaymarchVolume';
   mesh.frustumCulled = false;
   mesh.onBeforeRender = (_renderer, _scene, camera) => {
-    view.update(mesh, camera);
+    view.update(mesh, camera, mesh.userData.raymarchDrawsLeftHalf);
     controls.update();
   };
   mesh.userData = {
@@ -152,6 +154,7 @@ export function createRaymarchVolumeMesh({
     raymarchModalResourceBindings: { fieldCache },
     raymarchBaseRadius: radius,
     raymarchRequestedSteps: Math.round(uniforms.uRaymarchSteps.value),
+    raymarchDrawsLeftHalf: false,
   };
   return mesh;
 }

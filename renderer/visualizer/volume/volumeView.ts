@@ -22,8 +22,11 @@ export type VolumeView = {
   /** Where a corner of the quad lies on the screen. */
   readonly cornerPosition: Node<'vec4'>;
   /** Looks from another camera, or at a moved volume; called before each draw. */
-  readonly update: (mesh: Mesh, camera: Camera) => void;
+  readonly update: (mesh: Mesh, camera: Camera, leftHalfOnly?: boolean) => void;
 };
+
+/** A few pixels beyond the middle of any screen. */
+const PAST_THE_MIDDLE = 0.02;
 
 const localEye = new Vector3();
 
@@ -63,9 +66,9 @@ export function createVolumeView(): VolumeView {
     towardPixelLocal: varying(rayOrigin.add(rayRight.mul(place.x)).add(rayUp.mul(place.y))),
     cornerPosition: vec4(place, 0, 1),
 
-    update(mesh, camera) {
+    update(mesh, camera, leftHalfOnly = false) {
       const { minX, minY, maxX, maxY } = resolveScreenBounds(mesh.geometry, mesh.matrixWorld, camera);
-      bounds.value.set(minX, minY, maxX, maxY);
+      bounds.value.set(minX, minY, leftHalfOnly ? Math.min(maxX, PAST_THE_MIDDLE) : maxX, maxY);
       const toLocal = mesh.matrixWorld.clone().invert();
       eyeLocal.value.copy(localEye.setFromMatrixPosition(camera.matrixWorld).applyMatrix4(toLocal));
       const ray = (x: number, y: number, target: Vector3) =>
