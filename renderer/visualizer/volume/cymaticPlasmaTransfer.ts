@@ -1,4 +1,4 @@
-import { abs, float, max, min, pow, vec3, vec4 } from 'three/tsl';
+import { abs, float, max, min, pow, sqrt, vec3, vec4 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { createCymaticObserverSampler, type ObserverPresentation } from '../field/observerSampler';
 import {
@@ -110,11 +110,14 @@ export function evaluatePlasmaOpticalTransfer({
 /** The plasma around the observer's surface, as an optical medium for the volume's rays. */
 export function createPlasmaOpticalTransfer({
   radius,
+  pixelSpread,
   controls,
   fieldCache,
   plasmaProfileLookup,
 }: {
   radius: Node<'float'>;
+  /** Half a pixel's width at a distance of 1, where lines as thin as that must not get lost. */
+  pixelSpread: Node<'float'>;
   controls: PlasmaControls;
   fieldCache: ObserverPresentation;
   plasmaProfileLookup: PlasmaProfileLookup;
@@ -141,15 +144,19 @@ export function createPlasmaOpticalTransfer({
             vec4(abs(geometry.signedDistanceWorld), slope, geometry.surfaceNormalSquaredMagnitude, 0),
           );
           // The normal is hardly ever much shorter than 1, which spares its length here.
-          return seen.x.lessThan(stepSize.mul(slope).mul(0.5).add(GLOW_REACH_WORLD));
+          const reach = stepSize.mul(slope).add(pixelSpread.mul(sampleDistance)).mul(0.5);
+          return seen.x.lessThan(reach.add(GLOW_REACH_WORLD));
         },
 
-        resolve({ stepSize }) {
+        resolve({ sampleDistance, stepSize }) {
           const state = observer.sampleCymaticObserverOpticalState({ coordinate: place });
           const normalDotRay = resolveNormalDotRay(seen.y, seen.z).toConst();
           const layerProfiles = samplePlasmaProfile({
             distanceWorld: seen.x,
-            intervalWidthWorld: stepSize.mul(normalDotRay),
+            // Seen from the side, a sheet is smeared over the pixel instead.
+            intervalWidthWorld: sqrt(normalDotRay.mul(normalDotRay).oneMinus())
+              .mul(pixelSpread.mul(sampleDistance))
+              .add(stepSize.mul(normalDotRay)),
             profileLookup: plasmaProfileLookup,
           }).toConst();
           const surfaceSupport = state.localSurfaceSupport.toConst();

@@ -7,6 +7,7 @@ import {
   Mesh,
   NoBlending,
   NodeMaterial,
+  type Renderer,
   Sphere,
   type UniformNode,
   Vector3,
@@ -115,12 +116,18 @@ export function createRaymarchVolumeMesh({
     throw new TypeError('plasmaProfileLookup is required when fieldCache is present');
   }
   const radiusNode = uniforms.uRadius;
+  const view: VolumeView = createVolumeView();
   const controls = createPlasmaControls(uniforms);
   const transfer =
     fieldCache && plasmaProfileLookup
-      ? createPlasmaOpticalTransfer({ radius: radiusNode, controls, fieldCache, plasmaProfileLookup })
+      ? createPlasmaOpticalTransfer({
+          radius: radiusNode,
+          pixelSpread: view.pixelSpread,
+          controls,
+          fieldCache,
+          plasmaProfileLookup,
+        })
       : null;
-  const view: VolumeView = createVolumeView();
 
   const createVariant = (shape: VolumeShape) => {
     const material = new RaymarchVolumeMaterial(shape, normalizeRaymarchSteps(uniforms.uRaymarchSteps.value));
@@ -140,8 +147,8 @@ export function createRaymarchVolumeMesh({
   const mesh = new Mesh(createRaymarchVolumeGeometry(radius, shape), material) as RaymarchVolumeMesh;
   mesh.name = 'TesselRaymarchVolume';
   mesh.frustumCulled = false;
-  mesh.onBeforeRender = (_renderer, _scene, camera) => {
-    view.update(mesh, camera, mesh.userData.raymarchDrawsLeftHalf);
+  mesh.onBeforeRender = (renderer, _scene, camera) => {
+    view.update(renderer as unknown as Renderer, mesh, camera, mesh.userData.raymarchDrawsLeftHalf);
     controls.update();
   };
   mesh.userData = {

@@ -5,6 +5,8 @@ import {
   type Mesh,
   type Node,
   type PerspectiveCamera,
+  type Renderer,
+  Vector2,
   Vector3,
   Vector4,
 } from 'three/webgpu';
@@ -16,19 +18,25 @@ export type VolumeView = {
   readonly eyeLocal: Node<'vec3'>;
   /** From the eye through the pixel, of any length. */
   readonly towardPixelLocal: Node<'vec3'>;
+  /**
+   * Half a pixel's width at a distance of 1. It is 0 unless the picture is drawn smaller than the screen: thin lines
+   * would then fall between the rays and break into beads.
+   */
+  readonly pixelSpread: Node<'float'>;
   /** From a local place to where the last frame of the same camera showed it, in clip coordinates. */
   readonly previousClipFromLocal: Node<'mat4'>;
   readonly clipFromLocal: Node<'mat4'>;
   /** Where a corner of the quad lies on the screen. */
   readonly cornerPosition: Node<'vec4'>;
   /** Looks from another camera, or at a moved volume; called before each draw. */
-  readonly update: (mesh: Mesh, camera: Camera, leftHalfOnly?: boolean) => void;
+  readonly update: (renderer: Renderer, mesh: Mesh, camera: Camera, leftHalfOnly?: boolean) => void;
 };
 
 /** A few pixels beyond the middle of any screen. */
 const PAST_THE_MIDDLE = 0.02;
 
 const localEye = new Vector3();
+const drawingSize = new Vector2();
 
 /** The camera's projection without the shift of a view offset, which moves the picture by parts of a pixel. */
 function readSteadyProjection(camera: Camera): Matrix4 {
@@ -52,6 +60,7 @@ export function createVolumeView(): VolumeView {
   const rayUp = uniform(new Vector3());
   const bounds = uniform(new Vector4());
 
+  const pixelSpread = uniform(0);
   const clipFromLocal = uniform(new Matrix4());
   const previousClipFromLocal = uniform(new Matrix4());
   const lastSeen = new WeakMap<Camera, Matrix4>();
@@ -61,12 +70,16 @@ export function createVolumeView(): VolumeView {
 
   return {
     eyeLocal,
+    pixelSpread,
     clipFromLocal,
     previousClipFromLocal,
     towardPixelLocal: varying(rayOrigin.add(rayRight.mul(place.x)).add(rayUp.mul(place.y))),
     cornerPosition: vec4(place, 0, 1),
 
-    update(mesh, camera, leftHalfOnly = false) {
+    update(renderer, mesh, camera, leftHalfOnly = false) {
+      const isReduced = renderer.getPixelRatio() < 1;
+      const { height } = renderer.getDrawingBufferSize(drawingSize);
+      pixelSpread.value = isReduced ? 1 / (camera.projectionMatrix.elements[5]! * height) : 0;
       const { minX, minY, maxX, maxY } = resolveScreenBounds(mesh.geometry, mesh.matrixWorld, camera);
       bounds.value.set(minX, minY, leftHalfOnly ? Math.min(maxX, PAST_THE_MIDDLE) : maxX, maxY);
       const toLocal = mesh.matrixWorld.clone().invert();
