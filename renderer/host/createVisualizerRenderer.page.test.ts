@@ -54,6 +54,13 @@ test.for([
   expect(top[1]).toBeLessThan(60);
   expect(bottom).toEqual([0, 0, 0, 255]);
   expect([canvas.width, canvas.height]).toEqual([80, 40]);
+
+  // A new size waits for the next picture, so the window never shows an empty canvas.
+  renderer.setSize(20, 20);
+  expect(await createImageBitmap(canvas)).toMatchObject({ width: 80, height: 40 });
+  renderer.render(scene, camera);
+  await whenFrameShown(renderer);
+  expect(await createImageBitmap(canvas)).toMatchObject({ width: 40, height: 40 });
   await renderer.dispose();
 });
 

@@ -1,10 +1,10 @@
-import { isAdaptivePerformanceProfile, type RendererFeatureFrame } from '#engine';
+import { isAdaptivePerformanceProfile, type OutputMode, type RendererFeatureFrame } from '#engine';
 import { publishRenderSnapshots } from '../diagnostics/auditSnapshot';
 import { mergeRenderDiagnostics } from '../diagnostics/mergeRenderDiagnostics';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { markRuntimeReady } from '../diagnostics/testReadiness';
 import { readSmaaActive, readTemporalHistoryState } from '../post/outputTopology';
-import type { OutputMode, PostNodes } from '../post/postNodes';
+import type { PostNodes } from '../post/postNodes';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import { updateAdaptiveRaymarch } from './adaptiveRaymarch';
 import type { Frame } from './frame';

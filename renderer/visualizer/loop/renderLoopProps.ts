@@ -4,12 +4,13 @@ import type {
   CameraPose,
   LiveInputErrorCode,
   LiveInputUiState,
+  OutputMode,
   PerformanceProfile,
   RendererFeatureFrame,
   RenderQualityProfile,
 } from '#engine';
 import type { AuditNotifier } from '../diagnostics/auditSnapshot';
-import type { OutputMode, PostNodes, PostPipeline } from '../post/postNodes';
+import type { PostNodes, PostPipeline } from '../post/postNodes';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import type { FeatureSource } from '../runtime/featureSource';
 import type { SceneMotionSnapshot } from '../runtime/sceneMotionState';

@@ -6,11 +6,10 @@ import {
   UnsignedByteType,
   WebGPURenderer,
 } from 'three/webgpu';
-import type { CompleteAudioFeatureModel, VolumeShape } from '#engine';
+import type { CompleteAudioFeatureModel, OutputMode, VolumeShape } from '#engine';
 import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
 import { createCymaticFieldCache } from '../field/cymaticFieldCache';
 import { applyOutputTopology } from '../post/outputTopology';
-import type { OutputMode } from '../post/postNodes';
 import {
   type BuiltPipeline,
   createWebGlFallbackPipeline,

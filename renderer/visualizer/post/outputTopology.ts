@@ -1,5 +1,5 @@
-import { RENDER_DEFAULTS } from '#engine';
-import type { OutputMode, PostNodes, PostPipeline } from './postNodes';
+import { normalizeOutputMode, OUTPUT_MODES, type OutputMode, RENDER_DEFAULTS } from '#engine';
+import type { PostNodes, PostPipeline } from './postNodes';
 
 type TopologyKeyParts = {
   carrierTruthEnabled?: boolean;
@@ -25,7 +25,7 @@ export function resolveSmaaEnabled(
   requested?: boolean | null,
   outputMode?: OutputMode | null,
 ): boolean {
-  if (postNodes.carrierTruthEnabled || outputMode === 'transparent') {
+  if (postNodes.carrierTruthEnabled || normalizeOutputMode(outputMode) === OUTPUT_MODES.transparent) {
     return false;
   }
   return requested ?? postNodes.__tesselOutputTopologySmaaEnabled ?? RENDER_DEFAULTS.smaaEnabled;

@@ -1,5 +1,5 @@
 import type { MRTNode, RenderTarget, Texture, UniformNode } from 'three/webgpu';
-import type { RenderQualityProfile } from '#engine';
+import type { OutputMode, RenderQualityProfile } from '#engine';
 
 /** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
 export type PostPipeline = {
@@ -10,9 +10,6 @@ export type PostPipeline = {
   readonly render: (size?: { readonly width: number; readonly height: number }) => void;
   readonly dispose: () => void;
 };
-
-/** Whether the picture covers what is behind it. */
-export type OutputMode = 'transparent' | 'opaque';
 
 /** What the last stages of a pipeline do with the composed light. */
 export type OutputTopology = {

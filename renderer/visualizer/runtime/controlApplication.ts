@@ -11,6 +11,7 @@ import {
   normalizePerformanceProfile,
   normalizeRaymarchStepCount,
   normalizeVolumeShape,
+  type OutputMode,
   type PerformanceProfile,
   REACTIVITY_DEFAULTS,
   REFERENCE_RAYMARCH_STEPS,
@@ -22,7 +23,7 @@ import {
   type VolumeShape,
 } from '#engine';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
-import type { OutputMode, PostNodes, PostPipeline } from '../post/postNodes';
+import type { PostNodes, PostPipeline } from '../post/postNodes';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { applyIdleLogoAppearance } from '../volume/idleLogoHologram';
 import {

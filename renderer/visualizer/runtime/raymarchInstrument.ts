@@ -2,12 +2,13 @@ import type { BufferGeometry, Camera, Renderer, Scene } from 'three/webgpu';
 import {
   type CompleteAudioFeatureModel,
   hasFeatureFrameRenderAuthority,
+  type OutputMode,
   type RendererFeatureFrame,
   SIMULATION_DEFAULTS,
   type VolumeShape,
 } from '#engine';
 import { applyOutputTopology } from '../post/outputTopology';
-import type { OutputMode, PostNodes, PostPipeline } from '../post/postNodes';
+import type { PostNodes, PostPipeline } from '../post/postNodes';
 import {
   advanceTemporalHistoryBlend,
   cutTemporalHistoryForContent,
