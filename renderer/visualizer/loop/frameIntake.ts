@@ -4,6 +4,7 @@ import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { Frame, FrameInput } from './frame';
 import type { ClockReading } from './frameClocks';
 import { beginFrameDiagnostics } from './frameDiagnostics';
+import { restsInSoftware } from './frameQuality';
 import { type LoopContext, replaceControls } from './loopContext';
 import { createPerformanceHudState, publishPerformanceHudSnapshot } from './performanceFeeds';
 import {
@@ -59,6 +60,7 @@ export function beginFrame(
   });
   feedPerformanceHud(context, diagnostics);
 
+  const isResting = restsInSoftware(context, instrument);
   const applied = timeStage(diagnostics, 'applyCachedControlSnapshotsMs', () =>
     instrument.applyControls({
       renderer: props.gl,
@@ -69,7 +71,8 @@ export function beginFrame(
         renderProfileRef: context.renderProfileRef,
       },
       surfaceOutputMode: props.outputMode ?? null,
-      smaaAffordable: context.governor.rung?.smaa ?? true,
+      smaaAffordable: isResting || (context.governor.rung?.smaa ?? true),
+      bloomAffordable: !isResting,
     }),
   );
 
@@ -176,13 +179,13 @@ function takeCameraSignal(context: LoopContext): void {
 }
 
 function resolvePacingFps(
-  { props, governor }: LoopContext,
-  { runtimeState }: RaymarchInstrument,
+  context: LoopContext,
+  instrument: RaymarchInstrument,
   isExternalConsumer: boolean,
 ): number | null {
   if (isExternalConsumer) return null;
-  const isRestingInSoftware = governor.reason === 'software-adapter' && runtimeState.idleOverlay.visible;
-  return props.framePacingFps ?? (isRestingInSoftware ? SOFTWARE_IDLE_FPS : null);
+  const { props } = context;
+  return props.framePacingFps ?? (restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null);
 }
 
 function feedPerformanceHud(context: LoopContext, diagnostics: RuntimeDiagnostics): void {

@@ -14,6 +14,10 @@ export function drawsInSoftware(renderer: WebGPURenderer): boolean {
   return known;
 }
 
+/** Whether a machine without a GPU shows only the small logo, which it can draw sharp. */
+export const restsInSoftware = ({ governor }: LoopContext, { runtimeState }: Frame['instrument']): boolean =>
+  governor.reason === 'software-adapter' && runtimeState.idleOverlay.visible;
+
 /** Lets a GPU that can't keep up draw less; null where nothing is governed, else the number of steps. */
 export function govern(context: LoopContext, { instrument, diagnostics, input }: Frame): number | null {
   const { governor, props, appliedControls } = context;
@@ -31,11 +35,12 @@ export function govern(context: LoopContext, { instrument, diagnostics, input }:
   });
   const { rung, reason, targetFps } = governor;
   runtimeState.observationMerging.enabled = rung !== null;
-  const sizeScale = scaleCanvas(context, input, rung?.sizeScale ?? 1);
+  const isResting = restsInSoftware(context, instrument);
+  const sizeScale = scaleCanvas(context, input, isResting ? 1 : (rung?.sizeScale ?? 1));
   Object.assign(diagnostics.slowGpu, {
     reason,
     targetFps,
-    smaaGivenUp: rung !== null && !rung.smaa,
+    smaaGivenUp: rung !== null && !rung.smaa && !isResting,
     sizeScale,
     stepLimit: rung?.stepLimit ?? null,
   });

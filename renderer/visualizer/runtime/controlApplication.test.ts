@@ -30,6 +30,7 @@ function createSurface(renderContext: 'preview' | 'external-output' = 'preview')
       },
       surfaceOutputMode: null,
       smaaAffordable: true,
+      bloomAffordable: true,
       ...options,
     });
   return { state, apply, background, bloom, topologies };
@@ -70,11 +71,11 @@ describe('controls reach the renderer', () => {
     expect(program.background.getHexString()).toBe('ff0000');
   });
 
-  test('smoothing that a slow GPU has no time for is left out, and only that', () => {
+  test('what a slow GPU has no time for is left out, and only that', () => {
     const { apply, topologies } = createSurface();
     expect(apply({}, { smaaAffordable: false }).output.smaaEnabled).toBe(false);
     expect(topologies.at(-1)).toMatchObject({ smaaEnabled: false });
-    apply({});
+    expect(apply({}, { bloomAffordable: false }).bloom.enabled).toBe(false);
     expect(topologies.at(-1)).toMatchObject({ smaaEnabled: true });
   });
 

@@ -114,6 +114,8 @@ export interface ControlApplication {
   readonly surfaceOutputMode: OutputMode | null;
   /** False while a slow GPU has no time for smoothing. */
   readonly smaaAffordable: boolean;
+  /** False while a slow GPU rests: a glow over the whole screen costs more than the small logo that it is for. */
+  readonly bloomAffordable: boolean;
 }
 
 const BLACK = '#000000';
@@ -128,8 +130,13 @@ function resolveSurfaceOutputControls({
   output,
   surfaceOutputMode,
   smaaAffordable,
+  bloomAffordable,
 }: ControlApplication): SurfaceControls {
-  const resolved = smaaAffordable ? controls : { ...controls, smaaEnabled: false };
+  const resolved = {
+    ...controls,
+    ...(!smaaAffordable && { smaaEnabled: false }),
+    ...(!bloomAffordable && { bloomEnabled: false }),
+  };
   if (surfaceOutputMode) return { ...resolved, outputMode: normalizeOutputMode(surfaceOutputMode) };
   const isExternal = output.renderProfileRef.current?.renderContext === 'external-output';
   return !isExternal && controls.outputMode === 'transparent'

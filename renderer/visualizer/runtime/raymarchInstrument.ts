@@ -49,8 +49,8 @@ export interface RaymarchInstrument {
   readonly controlsVersion: number;
   invalidateControls(): void;
   applyControls(
-    request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'smaaAffordable'> &
-      Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'smaaAffordable'>>,
+    request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'smaaAffordable' | 'bloomAffordable'> &
+      Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'smaaAffordable' | 'bloomAffordable'>>,
   ): AppliedControls & { readonly controlsChanged: boolean };
   prepare(
     request: Omit<PresentationRequest, 'featureFrame'> & {
@@ -116,6 +116,7 @@ interface ControlCache {
   readonly postNodes: SurfaceOutput['postNodesRef']['current'];
   readonly surfaceOutputMode: OutputMode | null;
   readonly smaaAffordable: boolean;
+  readonly bloomAffordable: boolean;
   readonly applied: AppliedControls;
 }
 
@@ -172,24 +173,33 @@ export function createRaymarchInstrument({
     invalidateControls() {
       controlsVersion += 1;
     },
-    applyControls({ surfaceOutputMode = null, smaaAffordable = true, ...request }) {
+    applyControls({ surfaceOutputMode = null, smaaAffordable = true, bloomAffordable = true, ...request }) {
       const { postNodesRef } = request.output;
       const isCurrent =
         cache !== null &&
         cache.version === controlsVersion &&
         cache.postNodes === postNodesRef.current &&
         cache.surfaceOutputMode === surfaceOutputMode &&
-        cache.smaaAffordable === smaaAffordable;
+        cache.smaaAffordable === smaaAffordable &&
+        cache.bloomAffordable === bloomAffordable;
       if (isCurrent) return { ...cache!.applied, controlsChanged: false };
       const applied = applyRendererControls({
         ...request,
         state: runtimeState,
         surfaceOutputMode,
         smaaAffordable,
+        bloomAffordable,
       });
       // Applying may have created the pipeline, so its nodes are read only now.
       const postNodes = postNodesRef.current;
-      cache = { version: controlsVersion, postNodes, surfaceOutputMode, smaaAffordable, applied };
+      cache = {
+        version: controlsVersion,
+        postNodes,
+        surfaceOutputMode,
+        smaaAffordable,
+        bloomAffordable,
+        applied,
+      };
       return { ...applied, controlsChanged: true };
     },
     prepare: ({ featureModel, ...request }) =>
