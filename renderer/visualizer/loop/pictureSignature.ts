@@ -20,6 +20,7 @@ export interface PictureSources {
  */
 export function createPictureSignature() {
   let known: number[] = [];
+  let knownSound: RaymarchRuntimeState['lastBakedFeatureFrame'] = null;
   let stillFrames = 0;
 
   return {
@@ -41,10 +42,13 @@ export function createPictureSignature() {
         idleOverlay.visible ? uniforms.uTime.value : 0,
         idleOverlay.visible ? idleOverlay.rotation.y : 0,
       ];
-      const hasBaked = runtimeState.cymaticObserverBakeResult?.baked === true;
+      // Several observations may arrive for one frame, and the last of them need not be the one that was baked.
+      const { lastBakedFeatureFrame: sound, cymaticObserverBakeResult } = runtimeState;
+      const hasBaked = cymaticObserverBakeResult?.baked === true || sound !== knownSound;
       const isStill =
         !changed && !hasBaked && known.length > 0 && values.every((value, index) => value === known[index]);
       known = values;
+      knownSound = sound;
       stillFrames = isStill ? stillFrames + 1 : 0;
       return isStill && (!postNodes?.traaNode || stillFrames > TEMPORAL_SETTLING_FRAMES);
     },

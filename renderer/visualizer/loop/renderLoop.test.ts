@@ -1,6 +1,7 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { describe, expect, test, vi } from 'vitest';
 import { createRendererFeatureFrame } from '#engine';
+import { enqueueRaymarchObservation } from '../runtime/observationAdmission';
 import type { ExternalFrameState } from './frameClocks';
 import { createPlayingSurface, createSurface, heard } from './renderLoop.fixture';
 
@@ -25,11 +26,15 @@ describe('what is drawn', () => {
 
   test('a picture in which nothing changes is not drawn again, until something does', async () => {
     const surface = await createPlayingSurface();
-    const { frames, sound, camera, loop, controlsRef, diagnostics } = surface;
+    const { frames, sound, runtime, camera, loop, controlsRef, diagnostics } = surface;
     expect(await frames(10)).toBe(0);
     expect(diagnostics().unchangedFrameCount).toBeGreaterThanOrEqual(10);
 
     sound.latest = heard(2);
+    expect(await frames(10)).toBe(1);
+    // Two observations for one frame, of which the second is too close to the first to be baked.
+    enqueueRaymarchObservation(runtime.state, heard(3));
+    sound.latest = heard(4, { endSample: 3 * 800 + 512 });
     expect(await frames(10)).toBe(1);
     camera.position.x += 1;
     expect(await frames(10)).toBe(1);
