@@ -88,6 +88,7 @@ describe('a GPU', () => {
   test('that lets the sound wait is governed until it has time again', () => {
     const { governor, rungs } = run({ software: false, backlogSeconds: 0.15, costMs: drawing(120) });
     expect(rungs[0]).toBeNull();
+    expect(rungs.find((rung) => rung !== null)?.sizeScale).toBeLessThan(1);
     expect(governor.reason).toBe('observation-backlog');
     expect(governor.rung?.sizeScale).toBeLessThan(1);
     run({ software: false, governor, costMs: () => 5 });

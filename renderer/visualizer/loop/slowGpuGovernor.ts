@@ -1,7 +1,13 @@
 import { MIN_PRESENTATION_RAYMARCH_STEPS } from '#engine';
 import { createQualityLadderState, type QualityLadderState } from '../diagnostics/adaptiveRaymarchState';
 import type { RuntimeDiagnostics, SlowGpuDiagnostics } from '../diagnostics/runtimeDiagnostics';
-import { advanceLadder, feedLadderTiming, type LadderTuning, resetLadder } from './qualityLadder';
+import {
+  advanceLadder,
+  feedLadderTiming,
+  type LadderTuning,
+  resetLadder,
+  selectStepDownRung,
+} from './qualityLadder';
 
 /** How a frame is drawn on a GPU that can't draw it in full. */
 export interface SlowGpuRung {
@@ -157,7 +163,9 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
         if (reason !== 'software-adapter') engage('software-adapter', start);
       } else if (reason === null) {
         if (!notesBacklog(frame)) return null;
-        engage('observation-backlog', top);
+        // The sound is late already: another window of frames in full would take seconds.
+        const { controllerSmoothedFrameCostMs: costMs } = state;
+        engage('observation-backlog', selectStepDownRung(ladder.costs, top, costMs, TARGET_FRAME_TIME_MS));
       } else {
         const isEasy = state.currentRung === top && state.controllerSmoothedFrameCostMs < RELEASE_COST_MS;
         easyFrames = isEasy ? easyFrames + 1 : 0;
