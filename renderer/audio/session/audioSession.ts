@@ -222,12 +222,13 @@ export function createAudioSession({
     playback.setEndedCallback(null);
     playback.silenceRetiring();
     analysis.readConsumer()?.invalidate('audio-session-disposed');
-    analysis.releaseBus();
     playback.cancelStart();
     await output.fadeOut();
     playback.stop();
     capture.stop();
     playback.dispose();
+    // Only now: a load that ends during the fade would make another bus in the context that goes.
+    analysis.releaseBus();
     const closeContext = output.release();
     clock.reset();
     source.reset();

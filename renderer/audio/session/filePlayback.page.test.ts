@@ -217,7 +217,9 @@ describe('at 48000 Hz', () => {
     expect([session.setVolume('loud'), session.setVolume(2), session.setVolume(-1)]).toEqual([0, 1, 0]);
     session.setVolume(0.5);
     await session.playPauseAudio();
-    await session.dispose();
+    // A load that ends while the sound fades out goes with everything else.
+    const late = session.loadAudio(URL.createObjectURL(createWaveFile(createNoise(480), 48000)));
+    await Promise.all([late, session.dispose()]);
     expect(session.getStatus()).toMatchObject({
       volume: 0.5,
       isAudioLoaded: false,
