@@ -214,6 +214,21 @@ test('a failure is told to the subscribers, then to the source, then to its inpu
   expect(runtime.getStatus()).toMatchObject({ revoked: true, renderAuthorityRevoked: true });
 });
 
+test('a pause keeps its picture although its last moment is lost, and the next start begins anew', async () => {
+  const { runtime, consumer, workers, source, observe, emit, readState } = createStage();
+  await consumer.prepare(source(1));
+  consumer.begin();
+  emit({ type: 'started' });
+  observe(1);
+  consumer.pause();
+  emit({ type: 'fault', reason: 'pool-exhausted' });
+  expect(readState()).toBe('ready, observation-accepted, paused');
+  expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(1);
+  expect([consumer.begin(), workers[0]!.isAlive]).toEqual([false, false]);
+  expect(await consumer.prepare(source(1))).toBe(true);
+  expect([consumer.begin(), workers.length]).toEqual([true, 2]);
+});
+
 test('a failure leaves alone the source that someone brings on hearing of it', async () => {
   const { consumer, calls, source, emit, readState } = createStage();
   let next: Promise<boolean> | null = null;

@@ -129,15 +129,19 @@ export function createAudioFeatureRuntime(
     }
   }
 
-  function revoke(revocationReason: string): void {
-    requestRevision += 1;
-    sourceGeneration += 1;
+  function releaseResources(): void {
     abort?.abort();
     const inputGone = disposeInput(input);
     link?.release(inputGone);
     startWait?.resolve();
     pauseWait?.resolve();
     input = link = abort = preparation = startWait = pauseWait = null;
+  }
+
+  function revoke(revocationReason: string): void {
+    requestRevision += 1;
+    sourceGeneration += 1;
+    releaseResources();
     joiner.clear();
     lastObservationAtMs = progressMarkMs = workerProcessingMs = sourceIdentity = null;
     onSourceFailure = undefined;
@@ -188,8 +192,13 @@ export function createAudioFeatureRuntime(
   }
 
   function handleInputEvent(event: PcmInputEvent): void {
-    if (event.type === 'fault') fail(event.reason ?? 'capture-fault');
-    else if (event.type === 'started' || event.type === 'resumed') {
+    if (event.type === 'fault') {
+      if (phase === 'pausing' && joiner.readLatestModel()) {
+        // Only the last moment before the pause is lost. Its picture stays, and the next start prepares anew.
+        releaseResources();
+        phase = 'paused';
+      } else fail(event.reason ?? 'capture-fault');
+    } else if (event.type === 'started' || event.type === 'resumed') {
       progressMarkMs = input?.readProgress().livenessTimeMs ?? null;
       phase = event.postSourceSilence === true ? 'draining' : 'running';
       startWait?.resolve();
