@@ -80,6 +80,7 @@ test('the view menu marks the view that is shown', () => {
 test('a pose becomes an orbit and comes back', () => {
   const orbit = cameraPoseToOrbit(DEFAULT_ACTIVE_CAMERA_POSE);
   expect(orbit).toEqual({ azimuth: 45, elevation: 35.264389682754654, distance: 7.794228634059948 });
+  expect(DEFAULT_CAMERA_DISTANCE).toBe(orbit.distance);
   expect(
     areCameraPosesNear(
       orbitToCameraPose(DEFAULT_ACTIVE_CAMERA_POSE, orbit),

@@ -14,7 +14,12 @@ export const CAMERA_VIEW_PRESETS = Object.freeze({ topDown: 'top-down', side: 's
 export type CameraViewPreset = (typeof CAMERA_VIEW_PRESETS)[keyof typeof CAMERA_VIEW_PRESETS];
 
 export const DEFAULT_ACTIVE_CAMERA_COORDINATE = 4.5;
-export const DEFAULT_CAMERA_DISTANCE = DEFAULT_ACTIVE_CAMERA_COORDINATE * Math.sqrt(3);
+/** As far from the origin as the diagonal view, to the last bit. */
+export const DEFAULT_CAMERA_DISTANCE = vectorLength({
+  x: DEFAULT_ACTIVE_CAMERA_COORDINATE,
+  y: DEFAULT_ACTIVE_CAMERA_COORDINATE,
+  z: DEFAULT_ACTIVE_CAMERA_COORDINATE,
+});
 
 /** A view by name: from which side the camera looks at the origin, and which way is up. */
 export interface CameraPresetDefinition {
