@@ -72,6 +72,23 @@ test('a view is saved, found, replaced and deleted; Escape closes the sheet', as
   expect(page.getByRole('dialog').elements()).toEqual([]);
 });
 
+test('what was opened folds away once the work in it is done elsewhere', async () => {
+  await openControls();
+  const picture = page.elementLocator(document.body);
+  await button('Camera views').click();
+  await page.getByRole('textbox', { name: 'View name' }).click();
+  await picture.click({ position: { x: 5, y: 300 } });
+  await expect.poll(() => button('Lock camera').elements()).toEqual([]);
+
+  await page.getByRole('group', { name: 'Camera controls' }).hover();
+  await button('Type camera position').click();
+  const letter = page.getByText('y', { exact: true });
+  await letter.click();
+  await expect.element(page.getByRole('textbox', { name: 'Camera y' })).toHaveFocus();
+  await picture.click({ position: { x: 5, y: 300 } });
+  await expect.poll(() => button('Lock camera').elements()).toEqual([]);
+});
+
 test('the pill moves with a drag and goes home with a double click', async () => {
   await openControls();
   const pill = page.getByRole('group', { name: 'Camera controls' });

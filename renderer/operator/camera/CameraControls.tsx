@@ -68,6 +68,12 @@ export function CameraControls({
     return () => onChromeHoldChange?.(false);
   }, [isHeld, onChromeHoldChange]);
 
+  // A field that goes away while it has the focus never says that it lost it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: fields go as the sheet closes or typing ends
+  useEffect(() => {
+    if (!rootRef.current?.contains(document.activeElement)) setIsFocusInside(false);
+  }, [areViewsOpen, isTyping]);
+
   useEffect(() => {
     if (!areViewsOpen) return;
     const closeOutside = ({ target }: PointerEvent) => {
