@@ -128,3 +128,18 @@ test('a look is saved, left, recalled with its angle, renamed, given a slot and 
   await button('Confirm: delete 2 presets').click();
   await expect.element(page.getByText('No presets yet')).toBeVisible();
 });
+
+test('Escape closes what is innermost: a name, the manager, the sidebar', async () => {
+  store.setPresetName('Calm');
+  store.savePreset();
+  await openSidebar();
+  await button('Manage').click();
+  await button('Rename Calm').click();
+  await userEvent.keyboard('{Escape}');
+  expect(page.getByRole('textbox', { name: 'Rename Calm' }).elements()).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Manage')).toBeVisible();
+  await expect.element(button('Close settings')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Toggle settings')).toBeVisible();
+});
