@@ -91,7 +91,8 @@ describe('a GPU', () => {
     expect(rungs.find((rung) => rung !== null)?.sizeScale).toBeLessThan(1);
     expect(governor.reason).toBe('observation-backlog');
     expect(governor.rung?.sizeScale).toBeLessThan(1);
-    run({ software: false, governor, costMs: () => 5 });
+    // Some 26 ms in full: too slow for 60 frames a second, but far from keeping the sound waiting.
+    run({ software: false, governor, costMs: drawing(8.75) });
     expect(governor.rung).toBeNull();
   });
 });

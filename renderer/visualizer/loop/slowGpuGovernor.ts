@@ -56,7 +56,7 @@ const TUNING: LadderTuning = {
 const BACKLOG_SECONDS = 0.08;
 const BACKLOG_FRAMES = 12;
 /** A GPU that draws everything this fast for this long may take every observation by itself again. */
-const RELEASE_COST_MS = 20;
+const RELEASE_COST_MS = 30;
 const RELEASE_FRAMES = 600;
 
 export interface SlowGpuFrame {
