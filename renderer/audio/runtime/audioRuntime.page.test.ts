@@ -149,6 +149,11 @@ describe('an input device', () => {
     navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
     await waitFor(() => !now().isLiveInputActive);
     expect(now()).toMatchObject({ liveInputUiState: 'error', liveInputErrorCode: 'device-disconnected' });
+
+    // The session finds it by its name, whatever its next id is.
+    const start = vi.spyOn(check.session, 'startLiveInputStream').mockResolvedValue(false);
+    await now().startLiveInput('new');
+    expect(start).toHaveBeenLastCalledWith('new', 'live', device.label);
   });
 
   test('is started by the latest request alone', async () => {

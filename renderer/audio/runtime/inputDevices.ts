@@ -32,7 +32,8 @@ export function createInputDevices(core: AudioRuntimeCore, nativeSources: Native
     return normalizeAudioDeviceLabel(findListed(deviceId)?.label);
   }
 
-  function remember(deviceId: string, givenLabel = ''): void {
+  /** Answers the name under which it is known, also while it isn't listed. */
+  function remember(deviceId: string, givenLabel = ''): string {
     const known = core.read().inputPreference;
     const remembered = known?.type === 'device' && known.deviceId === deviceId ? known.label : '';
     const label = givenLabel || readLabel(deviceId) || remembered;
@@ -47,6 +48,7 @@ export function createInputDevices(core: AudioRuntimeCore, nativeSources: Native
         label,
       }),
     });
+    return label;
   }
 
   return { refresh, findListed, readLabel, remember };

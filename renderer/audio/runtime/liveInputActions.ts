@@ -10,7 +10,7 @@ import {
   type NativeLiveInputSelection,
   normalizeLiveInputSelection,
 } from '#engine';
-import { classifyAudioInputDeviceById } from '../../host/deviceKinds';
+import { classifyAudioInputDevice, classifyAudioInputDeviceById } from '../../host/deviceKinds';
 import type { AudioSessionStatus } from '../session/audioSessionStatus';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
 import { describeSelectedDevice, NO_FILE_LABEL } from './audioRuntimeState';
@@ -145,10 +145,12 @@ export function createLiveInputActions({
       });
     if (isActive()) void stopLiveInput();
     if (!isLiveKind()) selectKind('live');
+    const request = ++requests;
     if (!devices.findListed(deviceId)) await devices.refresh();
-    const deviceLabel = devices.readLabel(deviceId);
-    devices.remember(deviceId, deviceLabel);
-    const deviceKind = classifyAudioInputDeviceById(core.read().listedDevices ?? [], deviceId);
+    if (request !== requests) return false;
+    // Plugged in elsewhere, a remembered device is found again by its name.
+    const deviceLabel = devices.remember(deviceId);
+    const deviceKind = classifyAudioInputDevice({ deviceId, label: deviceLabel });
     return begin({ deviceId, deviceLabel, deviceKind });
   }
 
