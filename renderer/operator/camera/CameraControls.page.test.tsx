@@ -89,6 +89,18 @@ test('what was opened folds away once the work in it is done elsewhere', async (
   await expect.poll(() => button('Lock camera').elements()).toEqual([]);
 });
 
+test('a finger opens the controls, and closes them by touching something else', async () => {
+  await mount(<CameraControls />);
+  actEnvironment(false);
+  const touch = (type: string, target: Element) =>
+    target.dispatchEvent(new PointerEvent(type, { pointerType: 'touch', bubbles: true }));
+  const pill = page.getByRole('group', { name: 'Camera controls' }).element();
+  for (const type of ['pointerover', 'pointerdown', 'pointerup', 'pointerout']) touch(type, pill);
+  await expect.element(button('Lock camera')).toBeVisible();
+  touch('pointerdown', document.body);
+  await expect.poll(() => button('Lock camera').elements()).toEqual([]);
+});
+
 test('the pill moves with a drag and goes home with a double click', async () => {
   await openControls();
   const pill = page.getByRole('group', { name: 'Camera controls' });

@@ -75,22 +75,26 @@ export function CameraControls({
   }, [areViewsOpen, isTyping]);
 
   useEffect(() => {
-    if (!areViewsOpen) return;
+    if (!isHovered && !areViewsOpen) return;
     const closeOutside = ({ target }: PointerEvent) => {
-      if (!rootRef.current?.contains(target as Node)) setAreViewsOpen(false);
+      if (rootRef.current?.contains(target as Node)) return;
+      setIsHovered(false);
+      setAreViewsOpen(false);
     };
+    window.addEventListener('pointerdown', closeOutside, true);
+    return () => window.removeEventListener('pointerdown', closeOutside, true);
+  }, [isHovered, areViewsOpen]);
+
+  useEffect(() => {
+    if (!areViewsOpen) return;
     const closeWithEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
       event.preventDefault();
       setAreViewsOpen(false);
     };
-    window.addEventListener('pointerdown', closeOutside, true);
     // Before listeners that were here first: what opened last closes first.
     document.addEventListener('keydown', closeWithEscape);
-    return () => {
-      window.removeEventListener('pointerdown', closeOutside, true);
-      document.removeEventListener('keydown', closeWithEscape);
-    };
+    return () => document.removeEventListener('keydown', closeWithEscape);
   }, [areViewsOpen]);
 
   const lockLabel = cameraLocked ? 'Unlock camera' : 'Lock camera';
@@ -107,7 +111,8 @@ export function CameraControls({
       onBlur={({ relatedTarget }) => setIsFocusInside(Boolean(rootRef.current?.contains(relatedTarget)))}
       onFocus={({ target }) => setIsFocusInside(target.matches(':focus-visible'))}
       onPointerEnter={() => setIsHovered(true)}
-      onPointerLeave={() => setIsHovered(false)}
+      // A finger leaves whenever it is lifted; what it opened stays until it touches something else.
+      onPointerLeave={({ pointerType }) => setIsHovered(pointerType === 'touch')}
       ref={rootRef}
       style={{
         zIndex,
