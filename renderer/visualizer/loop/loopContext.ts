@@ -89,7 +89,7 @@ export function createLoopContext(options: RenderLoopOptions) {
     /** The display's last call, when the GPU was still busy with the frame before. */
     missedCallback: null as { readonly input: FrameInput; readonly atMs: number } | null,
     onFrameFinished: () => {},
-    /** Unchanged frames were left out since the last drawn one. */
+    /** Frames were left out since the last drawn one: nothing had changed, or nobody could see them. */
     hasRested: false,
     /** Share of the canvas's own size at which frames are drawn. */
     canvasShare: 1,

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { normalizeLiveInputRuntimeStatus } from '#engine';
 import { dispatchControlsChange } from '../../host/controlsEvents';
 import type { AuditNotice } from '../diagnostics/auditSnapshot';
@@ -42,6 +42,20 @@ test('the page hears how the surface is doing, and the surface hears the page', 
 
   disconnect();
   expect(globalThis.__tesselTailDiagnostics).toBeUndefined();
+});
+
+test('the time in which the page was hidden is no frame time', async () => {
+  const surface = await createPlayingSurface();
+  disconnect = surface.loop.connect();
+  surface.sound.latest = heard(2);
+  await surface.frames(2);
+  const readNow = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => readNow() + 600_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  surface.sound.latest = heard(3);
+  expect(await surface.frames(2)).toBe(1);
+  clock.mockRestore();
+  expect(surface.diagnostics().worstFrameTimeMs).toBeLessThan(600_000);
 });
 
 test('a surface that goes away leaves nothing behind that looks alive', async () => {

@@ -155,7 +155,11 @@ function followVisibility(context: LoopContext): () => void {
     };
   };
   note();
-  return listen('document', 'visibilitychange', note);
+  return listen('document', 'visibilitychange', () => {
+    note();
+    // A hidden page draws nothing, and that is no frame that took so long.
+    context.hasRested = true;
+  });
 }
 
 function resetSurface(context: LoopContext, callbacks: SurfaceCallbacks): void {
