@@ -21,25 +21,25 @@ function run(command, args) {
   );
 }
 
-function lockedVersions(file) {
+/** @returns {Record<string, { version: string, optional?: boolean }> | null} */
+function lockedPackages(file) {
   try {
-    const { packages } = JSON.parse(readFileSync(join(ROOT, file), 'utf8'));
-    return new Map(
-      Object.entries(packages)
-        .filter(([path]) => path !== '')
-        .map(([path, { version }]) => [path, version]),
-    );
+    const { '': _own, ...packages } = JSON.parse(readFileSync(join(ROOT, file), 'utf8')).packages;
+    return packages;
   } catch {
     return null;
   }
 }
 
-/** Installed packages are current when everything that npm recorded has the version the lock file names. */
+/** Whether npm has recorded everything that the lock file names, in that version; optional ones fit some machines. */
 function packagesAreCurrent() {
-  const wanted = lockedVersions('package-lock.json');
-  const installed = lockedVersions('node_modules/.package-lock.json');
+  const wanted = lockedPackages('package-lock.json');
+  const installed = lockedPackages('node_modules/.package-lock.json');
   if (!wanted || !installed || !existsSync(join(ROOT, 'node_modules/vite'))) return false;
-  return [...installed].every(([path, version]) => wanted.get(path) === version);
+  return Object.keys({ ...wanted, ...installed }).every(
+    (path) =>
+      installed[path]?.version === wanted[path]?.version || (!installed[path] && wanted[path].optional),
+  );
 }
 
 export function ensurePackages() {

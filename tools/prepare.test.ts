@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const prepared = ['tools/prepare.mjs', 'shell/chromium/findBrowser.mjs'];
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tessel-prepare-'));
+  for (const file of prepared) cpSync(join(root, file), join(folder, file));
+  mkdirSync(join(folder, 'node_modules/vite'), { recursive: true });
+  // Stands in for the real one, and only leaves a sign.
+  writeFileSync(join(folder, 'npm'), `#!/bin/sh\ntouch "${folder}/installed"\n`, { mode: 0o755 });
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const vite = { version: '1.0.0' };
+test.skipIf(process.platform === 'win32').each([
+  ['are all there', { vite }, false],
+  ['are all there but an optional one', { vite, other: { version: '1.0.0', optional: true } }, false],
+  ['lack a new one', { vite, added: { version: '1.0.0' } }, true],
+  ['have another version', { vite: { version: '1.1.0' } }, true],
+  ['hold one that is no longer wanted', {}, true],
+])('packages that %s', (_, wanted, areInstalled) => {
+  const write = (file: string, packages: object) =>
+    writeFileSync(join(folder, file), JSON.stringify({ packages: { '': {}, ...packages } }));
+  write('package-lock.json', wanted);
+  write('node_modules/.package-lock.json', { vite });
+  const script = `import { ensurePackages } from '${join(folder, 'tools/prepare.mjs')}'; ensurePackages();`;
+  const { status, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+    encoding: 'utf8',
+  });
+  expect(status, stderr).toBe(0);
+  expect(existsSync(join(folder, 'installed'))).toBe(areInstalled);
+});
