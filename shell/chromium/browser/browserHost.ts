@@ -2,7 +2,7 @@ import type { ProcessGoneDetails } from '../../api';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
-import { type BrowserProcess, startBrowser } from './browserProcess';
+import { BROWSER_ENDED, type BrowserProcess, startBrowser } from './browserProcess';
 import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
 import type { DevToolsSession } from './devToolsConnection';
 
@@ -141,7 +141,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
     browser.exited.then((code) => {
       forget(held);
-      for (const { reject } of awaited.splice(0)) reject(new Error('The browser has ended.'));
+      for (const { reject } of awaited.splice(0)) reject(new Error(BROWSER_ENDED));
       for (const { request } of pages.values()) {
         if (code !== 0)
           request.crashed({ reason: code === null ? 'killed' : 'crashed', exitCode: code ?? -1 });

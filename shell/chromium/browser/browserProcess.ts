@@ -12,6 +12,17 @@ export interface BrowserProcess {
   kill(): void;
 }
 
+/** Told when a window was on its way; everybody else knows that it was to end. */
+export const BROWSER_ENDED =
+  'The browser ended before its window was there: start again, or name another one in TESSEL_BROWSER.';
+
+/** What it said of its end: it also complains of much that it can do without, before and after. */
+function readReason(lastWords: string): string | undefined {
+  const lines = lastWords.trim().split('\n');
+  const reason = lines.find((line) => /No usable sandbox|Missing X server/.test(line)) ?? lines.at(-1);
+  return reason?.replace(/^\[\S*\] /, '').replace(/\.$/, '');
+}
+
 /** Rejects with one sentence when the browser can't be started or ends before it answers. */
 export async function startBrowser(executable: string, args: readonly string[]): Promise<BrowserProcess> {
   const child: ChildProcess = spawn(executable, args, {
@@ -31,12 +42,14 @@ export async function startBrowser(executable: string, args: readonly string[]):
     });
     child.on('exit', resolve);
   });
-  exited.then(() => connection.end('The browser has ended.'));
+  exited.then(() => connection.end(BROWSER_ENDED));
 
   await connection.browser.send('Browser.getVersion').catch(async () => {
     const code = await exited;
-    const reason = lastWords.trim().split('\n').at(-1) || `exit code ${code}`;
-    throw new Error(`The browser ${executable} ended as soon as it was started: ${reason}`);
+    const reason = readReason(lastWords) || `exit code ${code}`;
+    throw new Error(
+      `The browser ${executable} ended as soon as it was started (${reason}): mend that, or name another one in TESSEL_BROWSER.`,
+    );
   });
   return {
     pid: child.pid!,
