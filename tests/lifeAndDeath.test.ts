@@ -39,6 +39,12 @@ test('an application whose browser dies hears of it, and ends in order', async (
   rmSync(app.dataFolder, { recursive: true, force: true });
 });
 
+test('a request to end that reaches the application twice at once counts once', async () => {
+  const app = await openTessel({ program });
+  app.process.kill('SIGHUP');
+  expect(await app.quit(), app.output()).toBe(0);
+});
+
 test('an application can start anew once it has ended', async () => {
   const first = launchTessel({ program, args: ['--relaunch'] });
   expect(await first.exited, first.output()).toBe(0);
