@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { AppEvents, Application, ProcessMetrics } from '../../api';
 import { createEvents, type EventSource, isHeldBack } from '../events';
 import { type Identity, systemFolder } from './identity';
-import { acquireInstanceLock } from './instanceLock';
+import { acquireInstanceLock, type LockHolder } from './instanceLock';
 
 /** The public application, and what only the shell does with it. */
 export interface LiveApplication {
@@ -55,12 +55,14 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     return exit(1);
   }
 
-  function prepareDataFolder(path: string) {
+  /** Writes into the data folder, or ends the process. */
+  function inDataFolder<T>(path: string, write: () => T): T {
     try {
       mkdirSync(path, { recursive: true });
       accessSync(path, constants.W_OK);
+      return write();
     } catch (error) {
-      fail(
+      return fail(
         `The data folder ${path} can not be written (${(error as NodeJS.ErrnoException).code}): make room for it.`,
       );
     }
@@ -100,7 +102,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     setPath(_folder, path) {
       beforeReady('The data folder');
       userData = path;
-      prepareDataFolder(path);
+      inDataFolder(path, () => {});
     },
     appendSwitch(switchName, value) {
       beforeReady('A switch');
@@ -109,15 +111,16 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     getSwitchValue: (switchName) => switches.get(switchName) ?? launchSwitch(switchName) ?? '',
     setAppUserModelId() {},
     requestSingleInstanceLock(data = {}) {
-      prepareDataFolder(app.getPath('userData'));
+      const folder = app.getPath('userData');
       const launch = { argv: process.argv, data };
-      releaseLock ??= acquireInstanceLock(app.getPath('userData'), launch, {
+      const holder: LockHolder = {
         onLaunch: (other) => emit('second-instance', other.argv, other.data),
         isLeaving() {
           const windows = options.windowState();
           return isFinishing || windows === 'closing' || (windows === 'none' && wasToldToQuit);
         },
-      });
+      };
+      releaseLock ??= inDataFolder(folder, () => acquireInstanceLock(folder, launch, holder));
       return releaseLock !== null;
     },
     quit() {

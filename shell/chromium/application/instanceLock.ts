@@ -92,6 +92,8 @@ export function acquireInstanceLock(
     try {
       // A link appears whole and only where nothing is: two launches can't both succeed.
       linkSync(own, file);
+      // The card with the port comes as a file of its own, which then takes this one's place whole.
+      rmSync(own);
       break;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
