@@ -215,18 +215,24 @@ test('a failure is told to the subscribers, then to the source, then to its inpu
 });
 
 test('a pause keeps its picture although its last moment is lost, and the next start begins anew', async () => {
-  const { runtime, consumer, workers, source, observe, emit, readState } = createStage();
-  await consumer.prepare(source(1));
-  consumer.begin();
-  emit({ type: 'started' });
-  observe(1);
-  consumer.pause();
-  emit({ type: 'fault', reason: 'pool-exhausted' });
-  expect(readState()).toBe('ready, observation-accepted, paused');
-  expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(1);
-  expect([consumer.begin(), workers[0]!.isAlive]).toEqual([false, false]);
-  expect(await consumer.prepare(source(1))).toBe(true);
-  expect([consumer.begin(), workers.length]).toEqual([true, 2]);
+  const { runtime, consumer, workers, source, observe, emit, say, readState } = createStage();
+  const reason = 'pool-exhausted';
+  // The input and the worker both tell of it, and either may be the first.
+  const tellings = [
+    () => emit({ type: 'fault', reason }),
+    () => say({ type: 'status', status: { ...workers.at(-1)!.epoch, state: 'failed', reason } }),
+  ];
+  for (const [index, tell] of tellings.entries()) {
+    expect(await consumer.prepare(source(1))).toBe(true);
+    expect([consumer.begin(), workers.length]).toEqual([true, index + 1]);
+    emit({ type: 'started' });
+    observe(1);
+    consumer.pause();
+    tell();
+    expect(readState()).toBe('ready, pool-exhausted, paused');
+    expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(1);
+    expect([consumer.begin(), workers.at(-1)!.isAlive]).toEqual([false, false]);
+  }
 });
 
 test('a failure leaves alone the source that someone brings on hearing of it', async () => {

@@ -151,6 +151,13 @@ export function createAudioFeatureRuntime(
   }
 
   function fail(failureReason: string): void {
+    if ((phase === 'pausing' || phase === 'paused') && joiner.readLatestModel()) {
+      // Only the last moment before the pause is lost. Its picture stays, and the next start prepares anew.
+      releaseResources();
+      phase = 'paused';
+      reason = failureReason;
+      return;
+    }
     const failedInput = input;
     const notifySource = onSourceFailure;
     revoke(failureReason);
@@ -192,13 +199,8 @@ export function createAudioFeatureRuntime(
   }
 
   function handleInputEvent(event: PcmInputEvent): void {
-    if (event.type === 'fault') {
-      if (phase === 'pausing' && joiner.readLatestModel()) {
-        // Only the last moment before the pause is lost. Its picture stays, and the next start prepares anew.
-        releaseResources();
-        phase = 'paused';
-      } else fail(event.reason ?? 'capture-fault');
-    } else if (event.type === 'started' || event.type === 'resumed') {
+    if (event.type === 'fault') fail(event.reason ?? 'capture-fault');
+    else if (event.type === 'started' || event.type === 'resumed') {
       progressMarkMs = input?.readProgress().livenessTimeMs ?? null;
       phase = event.postSourceSilence === true ? 'draining' : 'running';
       startWait?.resolve();
