@@ -48,7 +48,7 @@ test('the time in which the page was hidden is no frame time', async () => {
   const surface = await createPlayingSurface();
   disconnect = surface.loop.connect();
   surface.sound.latest = heard(2);
-  await surface.frames(2);
+  expect(await surface.frames(1)).toBe(1);
   const readNow = performance.now.bind(performance);
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => readNow() + 600_000);
   document.dispatchEvent(new Event('visibilitychange'));
