@@ -166,6 +166,7 @@ function startPreparation(
   const fail = (error: unknown) => {
     preparation.error = readErrorMessage(error);
     state.presentationFailure = preparation.error;
+    console.error('[Tessel render] The volume cannot be shown', error);
   };
 
   try {

@@ -1,5 +1,5 @@
 import { PerspectiveCamera, Scene } from 'three/webgpu';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { type CompleteAudioFeatureModel, createRendererFeatureFrame } from '#engine';
 import type { CompilingRenderer } from '../field/passCompilation';
 import { createModelFixture, createTopologyFixture } from './featureModel.fixture';
@@ -57,6 +57,7 @@ describe('preparation', () => {
   });
 
   test('a failure is told, and tried again only for another picture', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const fixture = createRuntimeStateFixture();
     fixture.compile = () => Promise.reject(new Error('no shader'));
     const prepare = (of = topology) =>
@@ -65,6 +66,8 @@ describe('preparation', () => {
     await fixture.state.preparation!.promise;
     expect(prepare()).toEqual({ ready: false, pending: false, error: 'no shader' });
     expect(fixture.state.presentationFailure).toBe('no shader');
+    expect(log).toHaveBeenCalledOnce();
+    log.mockRestore();
     expect(fixture.state.preparationCompileCount).toBe(1);
     const other = createTopologyFixture({
       topologyRevision: 2,
