@@ -1,6 +1,6 @@
 import { useFrame, useThree } from '@react-three/fiber';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
+import type { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import type { Camera } from 'three/webgpu';
 import type { CameraPose } from '#engine';
 import type { CameraRenderSignal, Holder } from '../loop/renderLoopProps';
@@ -8,6 +8,7 @@ import type { PostNodes } from '../post/postNodes';
 import { cutTemporalHistoryForCamera } from '../post/temporalHistory';
 import type { CameraControlMode } from './cameraControlModes';
 import { applyCameraPose, cameraPoseKey, createOrbitGestureTracker, readCameraPose } from './cameraSync';
+import { createUprightOrbitControls } from './uprightOrbitControls';
 
 /** What an orbit gesture has made of the view. */
 export interface CameraPoseChange {
@@ -94,7 +95,7 @@ function useOrbitControls(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the gestures read the newest options by themselves
   useEffect(() => {
     if (!isLocal) return;
-    const controls = new OrbitControls(camera as never, canvas);
+    const controls = createUprightOrbitControls(camera, canvas);
     controls.enableDamping = true;
     memory.controls = controls;
     const gesture = createOrbitGestureTracker();
