@@ -90,7 +90,8 @@ export function beginFrame(
           outputTarget: props.postNodesRef.current?.scenePass.renderTarget,
           outputMrt: props.postNodesRef.current?.scenePass.getMRT(),
         });
-  if (isPreparationUnderWay(instrument) && !showsIdleLogo) {
+  // Until the volume can be shown, what is on the screen stays there: a frame now would show the logo amid the sound.
+  if ((isPreparationUnderWay(instrument) || prepared?.pending) && !showsIdleLogo) {
     requestFrame();
     return null;
   }

@@ -1,6 +1,7 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { describe, expect, test, vi } from 'vitest';
 import { createRendererFeatureFrame } from '#engine';
+import { createModelFixture, createTopologyFixture } from '../runtime/featureModel.fixture';
 import { enqueueRaymarchObservation } from '../runtime/observationAdmission';
 import type { ExternalFrameState } from './frameClocks';
 import { createPlayingSurface, createSurface, heard } from './renderLoop.fixture';
@@ -22,6 +23,23 @@ describe('what is drawn', () => {
     await frames(4);
     expect(runtime.state.volumeMesh.visible).toBe(true);
     expect(receipts.at(-1)?.renderedObservation).toMatchObject({ frameId: 1, endSample: 800 });
+  });
+
+  test('another apparatus in the middle of a sound never shows the logo', async () => {
+    const shownLogos: boolean[] = [];
+    const surface = createSurface({
+      onFrameState: () => shownLogos.push(surface.runtime.state.idleOverlay.visible),
+    });
+    surface.sound.isPlaying = true;
+    surface.sound.latest = heard(1);
+    await surface.frames(8);
+    shownLogos.length = 0;
+    const topology = createTopologyFixture({ topologyRevision: 2, exposureSeconds: 0.1 });
+    surface.sound.latest = createModelFixture({ frameId: 2, endSample: 1600 }, topology);
+    await surface.frames(8);
+    expect(surface.runtime.state.preparationCompileCount).toBe(2);
+    expect(surface.runtime.state.volumeMesh.visible).toBe(true);
+    expect(shownLogos).not.toContain(true);
   });
 
   test('a picture in which nothing changes is not drawn again, until something does', async () => {

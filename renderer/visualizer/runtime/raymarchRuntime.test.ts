@@ -68,6 +68,7 @@ describe('preparation', () => {
     expect(fixture.state.presentationFailure).toBe('no shader');
     expect(log).toHaveBeenCalledOnce();
     log.mockRestore();
+    fixture.compile = async () => {};
     expect(fixture.state.preparationCompileCount).toBe(1);
     const other = createTopologyFixture({
       topologyRevision: 2,
