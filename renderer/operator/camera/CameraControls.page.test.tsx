@@ -114,6 +114,10 @@ test('the pill moves with a drag and goes home with a double click', async () =>
   point('pointermove', 160);
   point('pointerup', 160);
   await expect.poll(left).toBe(home + 60);
+  point('pointerdown', 160);
+  point('pointermove', -900);
+  point('pointerup', -900);
+  await expect.poll(left).toBe(home - 100);
   await pill.dblClick();
   await expect.poll(left).toBe(home);
 });

@@ -1,4 +1,5 @@
 import { type MouseEvent, type PointerEvent, useCallback, useRef, useState } from 'react';
+import { clamp } from '#engine';
 import { useWindowPointer } from '../useWindowPointer';
 
 const PANEL_DRAG_THRESHOLD_PX = 4;
@@ -28,8 +29,9 @@ export function useDraggablePanel() {
     ({ clientX, clientY }) => {
       const pressed = press.current;
       if (!pressed) return;
-      const x = clientX - pressed.start.x;
-      const y = clientY - pressed.start.y;
+      // Whoever lets go outside of the window must find the panel again.
+      const x = clamp(clientX, 0, window.innerWidth) - pressed.start.x;
+      const y = clamp(clientY, 0, window.innerHeight) - pressed.start.y;
       if (!pressed.hasMoved && Math.max(Math.abs(x), Math.abs(y)) < PANEL_DRAG_THRESHOLD_PX) return;
       pressed.hasMoved = true;
       setIsDragging(true);
