@@ -143,3 +143,23 @@ test('Escape closes what is innermost: a name, the manager, the sidebar', async 
   await userEvent.keyboard('{Escape}');
   await expect.element(button('Toggle settings')).toBeVisible();
 });
+
+test('a tick follows its preset to a new name, and stays off the next bearer of the old one', async () => {
+  for (const name of ['First', 'Second']) {
+    store.setPresetName(name);
+    store.savePreset();
+  }
+  await openSidebar();
+  await button('Manage').click();
+  await page.getByRole('checkbox', { name: 'Select First' }).click();
+  for (const [from, to] of [
+    ['First', 'Third'],
+    ['Second', 'First'],
+  ] as const) {
+    await button(`Rename ${from}`).click();
+    await userEvent.fill(page.getByRole('textbox', { name: `Rename ${from}` }), to);
+    await userEvent.keyboard('{Enter}');
+  }
+  await expect.element(page.getByRole('checkbox', { name: 'Select Third' })).toBeChecked();
+  await expect.element(page.getByRole('checkbox', { name: 'Select First' })).not.toBeChecked();
+});

@@ -83,7 +83,8 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
     else if (presets.some((preset) => preset.name === text)) fail(`A preset named "${text}" already exists.`);
     else if (!onRename(name, text)) fail("Couldn't rename that preset.");
     else {
-      if (ticked.has(name)) setTicked(new Set([...ticked, text]));
+      // The old name may come to be another preset's, which nobody has ticked.
+      setTicked(new Set([...ticked].map((other) => (other === name ? text : other))));
       setRename(null);
     }
   };
