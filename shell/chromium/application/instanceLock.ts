@@ -130,6 +130,7 @@ export function acquireInstanceLock(
       try {
         const message = JSON.parse(text) as { token: string; launch: Launch };
         if (message.token === token) welcome(socket, message.launch);
+        else socket.destroy();
       } catch {
         socket.destroy();
       }
