@@ -83,6 +83,21 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await dropFiles(files);
   await page.getByText('1 of 2').waitFor();
   await button('Pause').waitFor();
+  await seeSound();
+  const openCamera = async () => {
+    await page.mouse.move(300, 300, { steps: 2 });
+    await page.getByRole('group', { name: 'Camera controls' }).hover();
+  };
+  await openCamera();
+  await button('Top view').click();
+  await button('Next track').click();
+  await page.getByText('2 of 2').waitFor();
+  await button('Pause').waitFor();
+  await seeSound();
+  await openCamera();
+  // A chosen view outlasts the track.
+  await page.getByRole('button', { name: 'Top view', pressed: true }).waitFor();
+  await button('Reset camera').click();
   const timeline = page.getByRole('slider', { name: 'Playback position' });
   const { x, y, width, height } = (await timeline.boundingBox())!;
   await page.mouse.move(x + 4, y + height / 2);
@@ -96,7 +111,7 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await pickMicrophone();
   await seeSound();
   await button('Undo').click();
-  await page.getByText('first.mp3').waitFor();
+  await page.getByText('second.mp3').waitFor();
   await button('Pause').waitFor();
   await seeSound();
   await pickMicrophone();

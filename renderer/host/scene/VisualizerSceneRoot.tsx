@@ -37,6 +37,9 @@ import { useListenerCamera } from './useListenerCamera';
 import { useSceneChrome } from './useSceneChrome';
 import './visualizerSceneRoot.css';
 
+const isSoundUnderWay = ({ status }: FrameState) =>
+  ['loading', 'ready', 'active'].includes(status?.sourceSession?.phase ?? '');
+
 export interface VisualizerSceneRootProps {
   /** Shown with the rest of the interface: what chooses the sound. */
   readonly controlsOverlay?: ReactNode;
@@ -134,7 +137,9 @@ export function VisualizerSceneRoot({
   const { followLivePose } = camera;
   const handleFrameState = useCallback(
     (state: FrameState) => {
-      setHasRenderAuthority(hasFeatureFrameRenderAuthority(state.featureFrame));
+      const hasAuthority = hasFeatureFrameRenderAuthority(state.featureFrame);
+      // Between two tracks there is nothing to draw for a moment, but the camera stays where people have put it.
+      if (hasAuthority || !isSoundUnderWay(state)) setHasRenderAuthority(hasAuthority);
       if (state.cameraPose) followLivePose(state.cameraPose);
       const applied = readAppliedDiagnosticControls(state);
       if (applied?.generation === generation) setAppliedState(applied);
