@@ -42,7 +42,19 @@ function packagesAreCurrent() {
   );
 }
 
+/** An older Node would fail somewhere inside the build tools, with words that help nobody. */
+function ensureNode() {
+  const { engines } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
+  const [major, minor] = engines.node.match(/\d+/g).map(Number);
+  const [ownMajor, ownMinor] = process.versions.node.split('.').map(Number);
+  if (ownMajor < major || (ownMajor === major && ownMinor < minor))
+    fail(
+      `Tessel needs Node ${major}.${minor} or newer, and this is ${process.version}: install a newer one.`,
+    );
+}
+
 export function ensurePackages() {
+  ensureNode();
   if (packagesAreCurrent()) return;
   console.log('Installing packages …');
   if (!run('npm', ['ci', '--no-audit', '--no-fund']))

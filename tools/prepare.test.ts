@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const prepared = ['tools/prepare.mjs', 'shell/chromium/findBrowser.mjs'];
+const prepared = ['package.json', 'tools/prepare.mjs', 'shell/chromium/findBrowser.mjs'];
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tessel-prepare-'));
@@ -16,6 +16,14 @@ beforeEach(() => {
   writeFileSync(join(folder, 'npm'), `#!/bin/sh\ntouch "${folder}/installed"\n`, { mode: 0o755 });
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+function ensurePackages() {
+  const script = `import { ensurePackages } from '${join(folder, 'tools/prepare.mjs')}'; ensurePackages();`;
+  return spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+    encoding: 'utf8',
+  });
+}
 
 const vite = { version: '1.0.0' };
 test.skipIf(process.platform === 'win32').each([
@@ -29,11 +37,16 @@ test.skipIf(process.platform === 'win32').each([
     writeFileSync(join(folder, file), JSON.stringify({ packages: { '': {}, ...packages } }));
   write('package-lock.json', wanted);
   write('node_modules/.package-lock.json', { vite });
-  const script = `import { ensurePackages } from '${join(folder, 'tools/prepare.mjs')}'; ensurePackages();`;
-  const { status, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
-    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
-    encoding: 'utf8',
-  });
+  const { status, stderr } = ensurePackages();
   expect(status, stderr).toBe(0);
   expect(existsSync(join(folder, 'installed'))).toBe(areInstalled);
+});
+
+test('an old Node is told in one sentence', () => {
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ engines: { node: '>=99.5' } }));
+  const { status, stderr } = ensurePackages();
+  expect([status, stderr.trim()]).toEqual([
+    1,
+    `Tessel needs Node 99.5 or newer, and this is ${process.version}: install a newer one.`,
+  ]);
 });
