@@ -83,6 +83,18 @@ test('full screen follows the page, the keyboard and the menu, and every change 
   await expect.poll(changesHeard).toEqual([false, true, false, true, false]);
 });
 
+test('of quick changes to full screen and back the last one counts', async () => {
+  const last = await tessel.page.evaluate(async () => {
+    const { toggleFullscreen } = desktopApi!.windowControls;
+    for (let count = 0; count < 3; count += 1) await toggleFullscreen();
+    return (await toggleFullscreen()).fullscreen;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(await isFullscreen()).toBe(last);
+  if (last) display.xdotool('key', 'F11');
+  await until('the window is itself again', async () => !(await isFullscreen()));
+});
+
 test('nothing of the browser shows through: its keys, its windows, its ways of loading', async () => {
   const { page } = tessel;
   const address = page.url();

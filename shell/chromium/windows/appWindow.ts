@@ -115,11 +115,16 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       // The window closed meanwhile; there is nothing left to do to it.
     });
   };
-  /** The browser goes from one special state to another only by way of "normal". */
+  let whenStateIsSet = Promise.resolve();
+  /** The browser goes from one special state to another only by way of "normal", and the last one asked for counts. */
   const setState = (...states: readonly WindowState[]) =>
-    attempt(async ({ session, windowId }) => {
-      for (const windowState of states)
-        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    attempt(({ session, windowId }) => {
+      const set = async () => {
+        for (const windowState of states)
+          await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+      };
+      whenStateIsSet = whenStateIsSet.then(set, set);
+      return whenStateIsSet;
     });
   // Restores a minimised window as well.
   const bringToFront = () => attempt(({ session }) => session.send('Page.bringToFront'));
