@@ -139,14 +139,14 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     emit('ready');
   });
 
-  // A terminal or the system asks to end; asked again while that takes its time, it means it. At once, it is the same
-  // request: whoever started this process passes on what has reached the whole group already.
+  // A terminal or the system asks to end; asked again soon, it means it, and later it is a new request. At once, it is
+  // still the same one: whoever started this process passes on what has reached the whole group already.
   let askedAt = Number.NEGATIVE_INFINITY;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
       const sinceAskedMs = performance.now() - askedAt;
       if (sinceAskedMs < 500) return;
-      if (sinceAskedMs < 10_000) exit(1);
+      if (sinceAskedMs < 3000) exit(1);
       askedAt = performance.now();
       app.quit();
     });
