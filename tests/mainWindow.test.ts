@@ -84,9 +84,11 @@ test('full screen follows the page, the keyboard and the menu, and every change 
 });
 
 test('of quick changes to full screen and back the last one counts', async () => {
+  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await until('the window fills the screen', isFullscreen);
   const last = await tessel.page.evaluate(async () => {
     const { toggleFullscreen } = desktopApi!.windowControls;
-    for (let count = 0; count < 3; count += 1) await toggleFullscreen();
+    for (let count = 0; count < 4; count += 1) await toggleFullscreen();
     return (await toggleFullscreen()).fullscreen;
   });
   await new Promise((resolve) => setTimeout(resolve, 1000));
