@@ -175,6 +175,26 @@ test('a source goes from preparation to its last ringing', async () => {
   expect(() => runtime.start()).toThrow('Audio feature runtime is disposed');
 });
 
+test('an ended source is let go once its waves are gone, not before', async () => {
+  const { consumer, source, emit, say, workers, readState } = createStage();
+  await consumer.prepare(source(1));
+  consumer.begin();
+  emit({ type: 'started' });
+  const drain = (packet: typeof observation, frameId: number) =>
+    say({
+      type: 'observation-packet',
+      packet: { ...packet, ...workers.at(-1)!.epoch, frameId, sourcePhase: 'draining' },
+      processingMs: 1,
+    });
+  drain(observation, 1);
+  expect(readState()).toContain('observation-accepted');
+  const silence = readRecordedModel('silence').observation;
+  const { startSample, endSample, inputEndSample } = observation;
+  const spectrum = { ...silence.spectrum, frameEndSample: endSample };
+  drain({ ...silence, startSample, endSample, inputEndSample, spectrum }, 2);
+  expect(readState()).toBe('idle, source-rang-down, idle');
+});
+
 test('a thousand changes of source leave one worker alive', async () => {
   const { consumer, workers, source, runtime } = createStage();
   for (let sessionId = 1; sessionId <= 1000; sessionId++) {

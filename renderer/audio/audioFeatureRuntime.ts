@@ -60,6 +60,13 @@ function createFeatureWorker(): Worker {
   return new Worker(new URL('./audioFeatureEngine.worker.ts', import.meta.url), { type: 'module' });
 }
 
+/** Far below anything that shows, also after the longest persistence of the picture. */
+const RUNG_DOWN_ENERGY = 1e-25;
+
+/** A source that has ended goes on as silence. Once its waves are gone, nothing is left to analyse or to draw. */
+const hasRungDown = ({ observation }: CompleteAudioFeatureModel) =>
+  observation.sourcePhase === 'draining' && observation.normalizationEnergy < RUNG_DOWN_ENERGY;
+
 export function createAudioFeatureRuntime(
   settings?: Partial<AudioFeatureRuntimeSettings>,
   {
@@ -175,6 +182,7 @@ export function createAudioFeatureRuntime(
     progressMarkMs = input?.readProgress().livenessTimeMs ?? null;
     enter('ready', 'observation-accepted');
     observers.publish(result.model);
+    if (hasRungDown(result.model)) revoke('source-rang-down');
   }
 
   function handleWorkerMessage(message: FeatureWorkerMessage): void {
