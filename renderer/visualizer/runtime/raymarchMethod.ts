@@ -3,11 +3,8 @@ import { Group } from 'three/webgpu';
 import {
   type CavityGeometry,
   type CompleteAudioFeatureModel,
-  CYMATIC_OBSERVER_REFERENCE,
   normalizeCavityGeometry,
   normalizeVolumeShape,
-  RAYMARCH_DEFAULTS,
-  REACTIVITY_DEFAULTS,
   readErrorMessage,
   resolveEffectiveCavityGeometry,
   type VolumeShape,
@@ -32,7 +29,7 @@ import {
   type SourceActivity,
   tickRaymarchRuntime,
 } from './raymarchTick';
-import { createIdleLogoMotionState, createSceneMotionState } from './sceneMotionState';
+import { createRestingState } from './restingState';
 
 export interface RaymarchSetup {
   /** The idle logo's mesh; it stays the caller's. */
@@ -125,35 +122,9 @@ function setupRaymarchRuntime({
     fieldSource,
     fieldCache,
     plasmaProfileLookup,
-    presentationReady: false,
-    preparation: null,
-    preparedPresentationKey: null,
-    presentationFailure: null,
-    presentationRevision: 0,
-    requestedBasis: null,
-    basisRequestRevision: 0,
-    preparationCompileCount: 0,
-    observationTopology: null,
-    observationHistory: null,
-    latestFeatureFrame: null,
-    uploadedFeatureFrame: null,
-    lastBakedFeatureFrame: null,
-    lastObserverResetToken: null,
-    cymaticObserverBakeResult: null,
-    observationMerging: { enabled: false, overtakenObservationCount: 0, mergedStepCount: 0 },
+    ...createRestingState(),
     requestedCavityGeometry,
     effectiveCavityGeometry,
-    reactivityTuning: { motionAmount: REACTIVITY_DEFAULTS.motionAmount },
-    cymaticObserverTuning: { geometryExposureSeconds: CYMATIC_OBSERVER_REFERENCE.geometryExposureSeconds },
-    baseDensityGain: RAYMARCH_DEFAULTS.densityGain,
-    sceneMotion: createSceneMotionState(),
-    idleLogoMotion: createIdleLogoMotionState(),
-    responseEnvelope: 0,
-    motionSignal: 0,
-    bloomResponseSignal: 0,
-    scaleSignal: 0,
-    accentEnvelope: 0,
-    debugSnapshot: null,
   };
 }
 

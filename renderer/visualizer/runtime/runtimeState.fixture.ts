@@ -5,7 +5,7 @@ import { createIdleLogoHologram } from '../volume/idleLogoHologram';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
-import { createIdleLogoMotionState, createSceneMotionState } from './sceneMotionState';
+import { createRestingState } from './restingState';
 
 /** A runtime whose field and observer keep the books of real ones, but draw nothing. */
 export function createRuntimeStateFixture() {
@@ -69,28 +69,7 @@ export function createRuntimeStateFixture() {
       dispose() {},
     },
     plasmaProfileLookup: { dispose() {} },
-    presentationReady: false,
-    preparation: null,
-    preparedPresentationKey: null,
-    presentationFailure: null,
-    presentationRevision: 0,
-    requestedBasis: null,
-    basisRequestRevision: 0,
-    preparationCompileCount: 0,
-    observationTopology: null,
-    observationHistory: null,
-    latestFeatureFrame: null,
-    uploadedFeatureFrame: null,
-    lastBakedFeatureFrame: null,
-    lastObserverResetToken: null,
-    cymaticObserverBakeResult: null,
-    observationMerging: { enabled: false, overtakenObservationCount: 0, mergedStepCount: 0 },
-    cymaticObserverTuning: { geometryExposureSeconds: 0.4 },
-    baseDensityGain: 3.5,
-    sceneMotion: createSceneMotionState(),
-    idleLogoMotion: createIdleLogoMotionState(),
-    responseEnvelope: 0,
-    debugSnapshot: null,
+    ...createRestingState(),
   } as unknown as RaymarchRuntimeState;
 
   return {
