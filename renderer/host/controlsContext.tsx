@@ -17,37 +17,12 @@ export type ControlsActions = Pick<
   | 'renamePreset'
 >;
 
-const ControlsContext = createContext<{ store: ControlsStore; actions: ControlsActions } | null>(null);
-
-function pickActions({
-  updateControl,
-  resetControls,
-  setPresetName,
-  savePreset,
-  recallPreset,
-  setRecallCamera,
-  setPresetSlot,
-  deletePresets,
-  renamePreset,
-}: ControlsStore): ControlsActions {
-  return {
-    updateControl,
-    resetControls,
-    setPresetName,
-    savePreset,
-    recallPreset,
-    setRecallCamera,
-    setPresetSlot,
-    deletePresets,
-    renamePreset,
-  };
-}
+const ControlsContext = createContext<ControlsStore | null>(null);
 
 /** Gives the components below it the page's controls, and ties the store to the page's window events. */
 export function ControlsStoreProvider({ store, children }: { store: ControlsStore; children?: ReactNode }) {
-  const value = useMemo(() => ({ store, actions: pickActions(store) }), [store]);
   return (
-    <ControlsContext value={value}>
+    <ControlsContext value={store}>
       <ControlsEventBridge store={store} />
       <ControlsDebugHook store={store} />
       {children}
@@ -55,20 +30,14 @@ export function ControlsStoreProvider({ store, children }: { store: ControlsStor
   );
 }
 
-function useProvidedControls() {
-  const value = useContext(ControlsContext);
-  if (!value) throw new Error('ControlsProvider is required for controls access.');
-  return value;
-}
-
 export function useControlsContext(): ControlsStore {
-  return useProvidedControls().store;
+  const store = useContext(ControlsContext);
+  if (!store) throw new Error('ControlsProvider is required for controls access.');
+  return store;
 }
 
-/** Always the same record for the same store. */
-export function useControlsActions(): ControlsActions {
-  return useProvidedControls().actions;
-}
+/** The store again, as far as components act on it; always the same record for the same store. */
+export const useControlsActions = (): ControlsActions => useControlsContext();
 
 const selectSnapshot = (snapshot: ControlsStoreSnapshot): unknown => snapshot;
 
