@@ -2,9 +2,6 @@ import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
 import { buildPerformanceHudLines, describeHudProfile, formatRenderSurfaceSize } from './performanceHudLines';
 import './hud.css';
 
-/** The gap between the displays in the window's top right column. */
-export const HUD_EDGE_INSET = '0.9rem';
-
 /** How fast the picture is drawn, and what it costs; lets every press through. */
 export function PerformanceHud({
   metrics,

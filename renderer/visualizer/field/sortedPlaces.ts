@@ -7,8 +7,6 @@ import type { Node } from 'three/webgpu';
 /** How many pairs a ≤ b < n there are. */
 export const triangle = (n: number) => (n * (n + 1)) / 2;
 
-export const pairPlace = (a: number, b: number) => triangle(Math.max(a, b)) + Math.min(a, b);
-
 /** For a ≤ b ≤ c. */
 export const triplePlace = (a: number, b: number, c: number) => (c * (c + 1) * (c + 2)) / 6 + triangle(b) + a;
 
