@@ -27,7 +27,7 @@ const ROUNDS = 60;
 const countReads = (bins: number, useWebGL: boolean): Record<string, number> =>
   useWebGL
     ? {
-        TesselResponseSpectrum: 59 * 1024 * 14,
+        TesselResponseSpectrum: 59 * bins * 14,
         TesselShellPairs: 480 * 2 * bins * 6,
         TesselShellPairSums: 1920 * 161,
         TesselCosineCoefficients: 50_987 * 4,
@@ -35,7 +35,7 @@ const countReads = (bins: number, useWebGL: boolean): Record<string, number> =>
         TesselSynthesisY: 15 * 2080 * 15 * 4,
         TesselFieldCacheResolve: countApertureRuns(true) * 15 * 4,
         TesselCymaticObserverFinalEvolutionMaterial: 52_193 * 10,
-        TesselObserverPresentationMaterial: 585 * 520 * 2,
+        TesselObserverPresentationMaterial: 65 ** 3 * 2,
       }
     : {
         TesselResponseSpectrum: (59 * bins * 26) / 4,

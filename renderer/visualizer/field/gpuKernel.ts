@@ -7,15 +7,7 @@ import {
   StorageBufferAttribute,
   type WebGPURenderer,
 } from 'three/webgpu';
-import {
-  entryOfTexel,
-  type GpuTable,
-  keepExact,
-  readTexel,
-  StoredTextureNode,
-  TABLE_ROW,
-  texelOfEntry,
-} from './gpuTable';
+import { type GpuTable, keepExact, layOutTable, readTexel, StoredTextureNode } from './gpuTable';
 import { createExactMaterial, createOffscreenPass } from './offscreenPass';
 
 /** Hands a finished entry, one vector for each plane, to the table. */
@@ -119,10 +111,10 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
 }
 
 function createDrawnTable({ length, planes, generations = 1 }: KernelTableOptions): KernelTable {
-  const rows = Math.ceil(length / TABLE_ROW);
+  const { width, height, texelOfEntry, entryOfTexel } = layOutTable(length);
   const names = Array.from({ length: planes }, (_, plane) => `plane${plane}`);
   const targets = Array.from({ length: generations }, () => {
-    const target = new RenderTarget(TABLE_ROW, rows, { count: planes, type: FloatType, depthBuffer: false });
+    const target = new RenderTarget(width, height, { count: planes, type: FloatType, depthBuffer: false });
     target.textures.forEach((texture, plane) => {
       texture.name = names[plane]!;
       keepExact(texture);
@@ -134,7 +126,7 @@ function createDrawnTable({ length, planes, generations = 1 }: KernelTableOption
   const newest = createNodes(targets[0]!);
   const previous = createNodes(targets.at(-1)!);
   return {
-    bytes: 16 * TABLE_ROW * rows * planes * generations,
+    bytes: 16 * width * height * planes * generations,
     read: (index, plane = 0) => readTexel(newest[plane]!, texelOfEntry(index)),
     readPrevious: (index, plane = 0) => readTexel(previous[plane]!, texelOfEntry(index)),
     advance() {
@@ -145,7 +137,7 @@ function createDrawnTable({ length, planes, generations = 1 }: KernelTableOption
       });
     },
     createKernel({ name, compute }) {
-      const pass = createOffscreenPass(createKernelMaterial(name, names, compute));
+      const pass = createOffscreenPass(createKernelMaterial(name, names, entryOfTexel, compute));
       return {
         run: (renderer) => pass.draw(renderer, targets[0]!),
         setInvocations() {},
@@ -162,6 +154,7 @@ function createDrawnTable({ length, planes, generations = 1 }: KernelTableOption
 function createKernelMaterial(
   name: string,
   planes: readonly string[],
+  entryOfTexel: (texel: Node<'vec2'>) => Node<'int'>,
   compute: GpuKernelOptions['compute'],
 ): NodeMaterial {
   const outputs = planes.map((plane) => property('vec4', plane));

@@ -28,10 +28,6 @@ export interface UploadTable extends GpuTable {
   upload(): void;
 }
 
-/** Rows of a table's texture hold 1024 entries: a shift and a mask find one. */
-const ROW_BITS = 10;
-export const TABLE_ROW = 1 << ROW_BITS;
-
 /**
  * Reads texels exactly as they are stored. The library turns the rows of render targets over on WebGL2; what we
  * draw ourselves is written unturned, so it must be read unturned.
@@ -57,16 +53,27 @@ export function keepExact(texture: Texture) {
   texture.colorSpace = NoColorSpace;
 }
 
-export const texelOfEntry = (index: Node<'int'>) =>
-  ivec2(index.bitAnd(TABLE_ROW - 1), index.shiftRight(ROW_BITS));
-export const entryOfTexel = (texel: Node<'vec2'>) => int(texel.y).shiftLeft(ROW_BITS).add(int(texel.x));
+/**
+ * How a list lies in a texture: about as wide as high, because what fills a texture shares out its rows. A row
+ * holds a power of two, so that a shift and a mask find an entry.
+ */
+export function layOutTable(length: number) {
+  const rowBits = Math.ceil(Math.log2(length) / 2);
+  const width = 1 << rowBits;
+  return {
+    width,
+    height: Math.ceil(length / width),
+    texelOfEntry: (index: Node<'int'>) => ivec2(index.bitAnd(width - 1), index.shiftRight(rowBits)),
+    entryOfTexel: (texel: Node<'vec2'>) => int(texel.y).shiftLeft(rowBits).add(int(texel.x)),
+  };
+}
 
 export function createUploadTable({ length, useWebGL }: { length: number; useWebGL: boolean }): UploadTable {
   const bytes = 16 * length;
   if (useWebGL) {
-    const rows = Math.ceil(length / TABLE_ROW);
-    const data = new Float32Array(4 * TABLE_ROW * rows);
-    const texture = new DataTexture(data, TABLE_ROW, rows, RGBAFormat, FloatType);
+    const { width, height, texelOfEntry } = layOutTable(length);
+    const data = new Float32Array(4 * width * height);
+    const texture = new DataTexture(data, width, height, RGBAFormat, FloatType);
     keepExact(texture);
     texture.needsUpdate = true;
     const node = new StoredTextureNode(texture);

@@ -25,13 +25,12 @@ import { type AxisOrder, sortAxes, unsortAxes } from './axisOrder';
 import { OCTANT_NODES } from './fieldCacheGrid';
 import { filterTexels, readTexel, type StoredTextureNode } from './gpuTable';
 
-// The observer lives on the nodes of one octant, a slice for each z, the slices side by side as tiles of one
+// The observer lives on the nodes of one octant, a slice for each z, the slices one below the other in a tall
 // texture. Only nodes x ≤ y + 1, y ≤ z + 1 are kept: the layer beyond the diagonals lets filtered reads reach
 // across them, as node 0 does across the centre planes.
 
-const TILES_IN_ROW = 9;
-const WIDTH = TILES_IN_ROW * OCTANT_NODES;
-const HEIGHT = Math.ceil(OCTANT_NODES / TILES_IN_ROW) * OCTANT_NODES;
+const WIDTH = OCTANT_NODES;
+const HEIGHT = OCTANT_NODES * OCTANT_NODES;
 /** Filtered reads stay within the outermost nodes. */
 const FARTHEST = OCTANT_NODES - 1.501;
 
@@ -57,20 +56,14 @@ export function createObserverTarget(width = WIDTH, height = HEIGHT): RenderTarg
   return target;
 }
 
-/** Where a slice's tile begins. */
-export const locateSlice = (slice: number): [number, number] => [
-  (slice % TILES_IN_ROW) * OCTANT_NODES,
-  Math.floor(slice / TILES_IN_ROW) * OCTANT_NODES,
-];
-
 /**
  * Covers the nodes that are kept, in clip coordinates: one triangle for each slice, its long side between texel
- * centres. Where its tips reach into neighbouring tiles, they only compute again what is computed there.
+ * centres. Where its tips reach into neighbouring slices, they only compute again what is computed there.
  */
 export function createObserverGeometry(useWebGL: boolean): BufferGeometry {
   const positions: number[] = [];
   for (let slice = 0; slice < OCTANT_NODES; slice++) {
-    const [left, top] = locateSlice(slice);
+    const top = slice * OCTANT_NODES;
     const rows = Math.min(slice + 2, OCTANT_NODES);
     for (const [x, y] of [
       [0, -1.5],
@@ -78,7 +71,7 @@ export function createObserverGeometry(useWebGL: boolean): BufferGeometry {
       [0, rows],
     ] as const) {
       const up = (2 * (top + y)) / HEIGHT - 1;
-      positions.push((2 * (left + x)) / WIDTH - 1, useWebGL ? up : -up, 0);
+      positions.push((2 * x) / WIDTH - 1, useWebGL ? up : -up, 0);
     }
   }
   const geometry = new BufferGeometry();
@@ -92,16 +85,13 @@ export function readAtlasNode(useWebGL: boolean): Node<'vec3'> {
   const texel = floor(
     useWebGL ? (expression('gl_FragCoord.xy', 'vec2') as unknown as Node<'vec2'>) : screenCoordinate,
   ).toVar();
-  const tile = floor(texel.add(0.5).div(OCTANT_NODES)).toVar();
-  return vec3(texel.sub(tile.mul(OCTANT_NODES)), tile.y.mul(TILES_IN_ROW).add(tile.x)).toVar();
+  const slice = floor(texel.y.add(0.5).div(OCTANT_NODES)).toVar();
+  return vec3(texel.x, texel.y.sub(slice.mul(OCTANT_NODES)), slice).toVar();
 }
 
-const tileOrigin = (slice: Node<'float'>) => {
-  const row = floor(slice.add(0.5).div(TILES_IN_ROW)).toVar();
-  return vec2(slice.sub(row.mul(TILES_IN_ROW)), row)
-    .mul(OCTANT_NODES)
-    .toVar();
-};
+/** Where a node stands in the atlas. */
+const locateNode = (node: Node<'vec2'>, slice: Node<'float'>) =>
+  vec2(node.x, slice.mul(OCTANT_NODES).add(node.y)).toVar();
 
 /** The observer at some place: its distance to the surface, the surface's normal, and what it looks like. */
 export interface ObserverState {
@@ -119,7 +109,7 @@ export function createObserverReader([geometry, appearance]: readonly [
   return {
     /** At a sorted node; the normal stays in sorted order. */
     readNode(sorted: Node<'vec3'>) {
-      const texel = ivec2(tileOrigin(sorted.z).add(sorted.xy)).toVar();
+      const texel = ivec2(locateNode(sorted.xy, sorted.z)).toVar();
       return {
         geometry: readTexel(geometry, texel).toVar(),
         appearance: readTexel(appearance, texel).toVar(),
@@ -132,21 +122,20 @@ export function createObserverReader([geometry, appearance]: readonly [
       const node = sorted.add(0.5).toVar();
       const lower = floor(node.z).toVar();
       const above = fract(node.z).toVar();
-      const [lowerTile, upperTile] = [tileOrigin(lower), tileOrigin(lower.add(1))];
-      const filter = (texture: StoredTextureNode) => {
-        const read = (tile: Node<'vec2'>) =>
-          filterTexels(texture, tile.add(node.xy).add(0.5).div(vec2(WIDTH, HEIGHT)));
-        return mix(read(lowerTile), read(upperTile), above).toVar();
-      };
+      const uv = locateNode(node.xy, lower).add(0.5).div(vec2(WIDTH, HEIGHT)).toVar();
+      const uvAbove = uv.add(vec2(0, OCTANT_NODES / HEIGHT)).toVar();
+      const filter = (texture: StoredTextureNode) =>
+        mix(filterTexels(texture, uv), filterTexels(texture, uvAbove), above).toVar();
       const surface = filter(geometry);
       const look = filter(appearance);
       // Authority says whether there is detail, so it moves in whole voxels within a slice.
-      const nearest = floor(node.xy.add(0.5)).toVar();
-      const authority = (tile: Node<'vec2'>) => readTexel(appearance, ivec2(tile.add(nearest))).w;
+      const nearest = ivec2(locateNode(floor(node.xy.add(0.5)), lower)).toVar();
+      const authority = readTexel(appearance, nearest).w;
+      const authorityAbove = readTexel(appearance, nearest.add(ivec2(0, OCTANT_NODES))).w;
       return {
         signedDistanceWorld: surface.x,
         surfaceNormal: unsortAxes(surface.yzw, rank).mul(side),
-        appearance: vec4(look.xyz, mix(authority(lowerTile), authority(upperTile), above)),
+        appearance: vec4(look.xyz, mix(authority, authorityAbove, above)),
       };
     },
   };

@@ -17,7 +17,6 @@ import type { StoredTextureNode } from './gpuTable';
 import {
   createObserverReader,
   createObserverTarget,
-  locateSlice,
   OBSERVER_PLANES,
   type ObserverTextureType,
   readAtlasNode,
@@ -98,7 +97,7 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
   };
 }
 
-/** Without compute shaders, all slices are drawn side by side at once and then copied into place. */
+/** Without compute shaders, all slices are drawn one below the other at once and then copied into place. */
 function createCopiedPresentation(state: ObserverTextures): ObserverPresentationCache {
   const textures = OBSERVER_PLANES.map((plane) => {
     const texture = new Data3DTexture(null, OCTANT_NODES, OCTANT_NODES, OCTANT_NODES);
@@ -120,13 +119,13 @@ function createCopiedPresentation(state: ObserverTextures): ObserverPresentation
   );
   material.mrtNode = mrt(Object.fromEntries(OBSERVER_PLANES.map((plane, index) => [plane, outputs[index]!])));
   const pass = createOffscreenPass(material);
-  const places = Array.from({ length: OCTANT_NODES }, (_, slice) => {
-    const [x, y] = locateSlice(slice);
-    return {
-      region: new Box2(new Vector2(x, y), new Vector2(x + OCTANT_NODES, y + OCTANT_NODES)),
-      position: new Vector3(0, 0, slice),
-    };
-  });
+  const places = Array.from({ length: OCTANT_NODES }, (_, slice) => ({
+    region: new Box2(
+      new Vector2(0, slice * OCTANT_NODES),
+      new Vector2(OCTANT_NODES, (slice + 1) * OCTANT_NODES),
+    ),
+    position: new Vector3(0, 0, slice),
+  }));
   let isDisposed = false;
   function update(renderer: WebGPURenderer) {
     pass.draw(renderer, slices);

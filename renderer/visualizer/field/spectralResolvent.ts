@@ -1,7 +1,7 @@
 import { If, int, uniform, vec4 } from 'three/tsl';
 import type { Node, UniformNode, WebGPURenderer } from 'three/webgpu';
 import type { AudioFeatureObservationSpectrum } from '#engine';
-import { createKernelTable } from './gpuKernel';
+import { createKernelTable, type StoreEntry } from './gpuKernel';
 import { createUploadTable, type GpuTable } from './gpuTable';
 import {
   foldBin,
@@ -71,45 +71,51 @@ export function createSpectralResolvent({
     compute(invocation, store) {
       const shell = invocation.div(runsPerShell).toVar();
       const first = invocation.sub(shell.mul(runsPerShell)).mul(share).toVar();
-      // What the input does, at every bin that the window reaches.
-      const responses = Array.from({ length: share + 2 * WINDOW_REACH }, (_, offset) => {
-        const spectrum = input.read(first.add(offset)).toVar();
-        const gain = inputGains.read(shell.mul(stride).add(first).add(offset)).toVar();
-        const turned = vec4(spectrum.y.negate(), spectrum.x, spectrum.w.negate(), spectrum.z).toVar();
-        return [
-          spectrum.mul(gain.x).add(turned.mul(gain.y)).toVar(),
-          spectrum.mul(gain.z).add(turned.mul(gain.w)).toVar(),
-        ] as const;
-      });
-      const delta = shells.read(shell).toVar();
-      const run = shells.read(shell.add(shellCount)).toVar();
-      for (let offset = 0; offset < share; offset++) {
-        const bin = first.add(offset).toVar();
-        const entry = shell.mul(half).add(bin).toVar();
-        const scale = bin.equal(half - 1).select(windowScale(half, frame), windowScale(1, frame));
-        const [pressure, velocity] = ([0, 1] as const).map((part) => {
-          const taps = WINDOW_TAPS.map((tap, at) => responses[offset + at]![part].mul(tap));
-          const gain = boundaryGains.read(entry.add(part * half * shellCount)).toVar();
-          const fromDelta = vec4(
-            gain.xy.mul(delta.x).add(gain.zw.mul(delta.y)),
-            gain.xy.mul(delta.z).add(gain.zw.mul(delta.w)),
-          );
-          return taps
-            .reduce((sum, tap) => sum.add(tap))
-            .mul(scale)
-            .add(fromDelta)
-            .toVar();
-        }) as Node<'vec4'>[] as [Node<'vec4'>, Node<'vec4'>];
-        const place = bin.sub(int(run.x)).toVar();
-        If(place.greaterThanEqual(0).and(place.lessThan(int(run.y))), () => {
-          const steepEntry = int(run.z).add(place.mul(2)).toVar();
-          pressure.addAssign(steepResponses.read(steepEntry));
-          velocity.addAssign(steepResponses.read(steepEntry.add(1)));
-        });
-        store(entry, [pressure, velocity]);
-      }
+      // Where every bin has its own run, most are spared.
+      if (useWebGL) If(first.lessThan(binCount), () => respond(shell, first, store));
+      else respond(shell, first, store);
     },
   });
+
+  function respond(shell: Node<'int'>, first: Node<'int'>, store: StoreEntry) {
+    // What the input does, at every bin that the window reaches.
+    const responses = Array.from({ length: share + 2 * WINDOW_REACH }, (_, offset) => {
+      const spectrum = input.read(first.add(offset)).toVar();
+      const gain = inputGains.read(shell.mul(stride).add(first).add(offset)).toVar();
+      const turned = vec4(spectrum.y.negate(), spectrum.x, spectrum.w.negate(), spectrum.z).toVar();
+      return [
+        spectrum.mul(gain.x).add(turned.mul(gain.y)).toVar(),
+        spectrum.mul(gain.z).add(turned.mul(gain.w)).toVar(),
+      ] as const;
+    });
+    const delta = shells.read(shell).toVar();
+    const run = shells.read(shell.add(shellCount)).toVar();
+    for (let offset = 0; offset < share; offset++) {
+      const bin = first.add(offset).toVar();
+      const entry = shell.mul(half).add(bin).toVar();
+      const scale = bin.equal(half - 1).select(windowScale(half, frame), windowScale(1, frame));
+      const [pressure, velocity] = ([0, 1] as const).map((part) => {
+        const taps = WINDOW_TAPS.map((tap, at) => responses[offset + at]![part].mul(tap));
+        const gain = boundaryGains.read(entry.add(part * half * shellCount)).toVar();
+        const fromDelta = vec4(
+          gain.xy.mul(delta.x).add(gain.zw.mul(delta.y)),
+          gain.xy.mul(delta.z).add(gain.zw.mul(delta.w)),
+        );
+        return taps
+          .reduce((sum, tap) => sum.add(tap))
+          .mul(scale)
+          .add(fromDelta)
+          .toVar();
+      }) as Node<'vec4'>[] as [Node<'vec4'>, Node<'vec4'>];
+      const place = bin.sub(int(run.x)).toVar();
+      If(place.greaterThanEqual(0).and(place.lessThan(int(run.y))), () => {
+        const steepEntry = int(run.z).add(place.mul(2)).toVar();
+        pressure.addAssign(steepResponses.read(steepEntry));
+        velocity.addAssign(steepResponses.read(steepEntry.add(1)));
+      });
+      store(entry, [pressure, velocity]);
+    }
+  }
 
   let frameEndSample = -1;
   let isPending = false;
