@@ -6,7 +6,7 @@ import { ensureBrowser, ensurePackages, ROOT } from './prepare.mjs';
 
 ensurePackages();
 const env = { ...process.env, TESSEL_BROWSER: ensureBrowser(), TESSEL_BENCH: '1' };
-const args = ['run', '--no-file-parallelism', '--disable-console-intercept', ...process.argv.slice(2)];
+const args = ['run', ...process.argv.slice(2), '--no-file-parallelism', '--disable-console-intercept'];
 const { status } = spawnSync(process.execPath, [join(ROOT, 'node_modules/vitest/vitest.mjs'), ...args], {
   cwd: ROOT,
   stdio: 'inherit',
