@@ -13,7 +13,7 @@ import { GENERATED_SOUNDS, type GeneratedSound } from '../../../tests/sounds/gen
 import { createBroadbandFieldSource } from './broadbandFieldSource';
 import { createCymaticFieldCache } from './cymaticFieldCache';
 import { countApertureRuns } from './fieldSynthesis';
-import { createKernelTable } from './gpuKernel';
+import { createKernelTable, type GpuKernel } from './gpuKernel';
 import { createUploadTable } from './gpuTable';
 import { createProbeRenderer, PROBE_BACKENDS } from './shaderProbe';
 import { createNoise } from './syntheticSound';
@@ -21,55 +21,57 @@ import { createNoise } from './syntheticSound';
 const ROUNDS = 60;
 
 /**
- * What each pass reads of tables and textures for the default basis (59 shells, 15 frequencies) and this many bins:
- * runs × reads of one run. WebGL2 shares nothing between neighbours.
+ * How often each pass runs for the default basis (59 shells, 15 frequencies) and this many bins, and what a run reads
+ * of tables and textures. WebGL2 shares nothing between neighbours.
  */
-const countReads = (bins: number, useWebGL: boolean): Record<string, number> =>
+const listPasses = (
+  bins: number,
+  useWebGL: boolean,
+): Record<string, readonly [runs: number, reads: number]> =>
   useWebGL
     ? {
-        TesselResponseSpectrum: 59 * bins * 14,
-        TesselShellPairs: 480 * 2 * bins * 6,
-        TesselShellPairSums: 1920 * 161,
-        TesselCosineCoefficients: 50_987 * 4,
-        TesselSynthesisX: 120 * 64 * 15 * 4,
-        TesselSynthesisY: 15 * 2080 * 15 * 4,
-        TesselFieldCacheResolve: countApertureRuns(true) * 15 * 4,
-        TesselCymaticObserverFinalEvolutionMaterial: 52_193 * 10,
-        TesselObserverPresentationMaterial: 65 ** 3 * 2,
+        TesselResponseSpectrum: [59 * bins, 14],
+        TesselShellPairs: [480 * 2 * 16, (bins / 16) * 6],
+        TesselShellPairSums: [1920, 161],
+        TesselCosineCoefficients: [680, (50_987 * 4) / 680],
+        TesselSynthesisX: [120 * 64, 15 * 4],
+        TesselSynthesisY: [15 * 2080, 15 * 4],
+        TesselFieldCacheResolve: [countApertureRuns(true), 15 * 4],
+        TesselCymaticObserverFinalEvolutionMaterial: [52_193, 10],
+        TesselObserverPresentationMaterial: [65 ** 3, 2],
       }
     : {
-        TesselResponseSpectrum: (59 * bins * 26) / 4,
-        TesselShellPairs: 120 * 2 * bins * 9,
-        TesselShellPairSums: 480 * 164,
-        TesselCosineCoefficients: 50_987 * 4,
-        TesselSynthesisX: 120 * 16 * 15 * 7,
-        TesselSynthesisY: 15 * 544 * 15 * 7,
-        TesselFieldCacheResolve: countApertureRuns(false) * 15 * 7,
-        TesselCymaticObserverFinalEvolutionMaterial: 52_193 * 10,
-        TesselObserverPresentation: 65 ** 3 * 2,
+        TesselResponseSpectrum: [(59 * bins) / 4, 26],
+        TesselShellPairs: [120 * 2 * 4, (bins / 4) * 9],
+        TesselShellPairSums: [480, 164],
+        TesselCosineCoefficients: [680, (50_987 * 4) / 680],
+        TesselSynthesisX: [120 * 16, 15 * 7],
+        TesselSynthesisY: [15 * 544, 15 * 7],
+        TesselFieldCacheResolve: [countApertureRuns(false), 15 * 7],
+        TesselCymaticObserverFinalEvolutionMaterial: [52_193, 10],
+        TesselObserverPresentation: [65 ** 3 / 5, 2 * 5],
       };
 
 /** How many bins the sound needs; WebGPU runs first and tells. */
 const bins = new Map<string, number>();
 
-const BARE = 'Bare reads';
-const BARE_RUNS = 16_384;
-const BARE_READS = 64;
+const BARE_ENTRIES = 16_384;
 
-/** A shader that does nothing but read texels: the limit that the passes are held against. */
+/** Shaders that do nothing but read, as often as a pass does: the limits that the passes are held against. */
 function createBareReads(useWebGL: boolean) {
-  const table = createUploadTable({ length: BARE_RUNS, useWebGL: true });
-  return createKernelTable({ length: BARE_RUNS, planes: 1, useWebGL }).createKernel({
-    name: BARE,
-    invocations: BARE_RUNS,
-    compute(index, store) {
-      const sum = vec4(0).toVar();
-      Loop({ start: int(0), end: int(BARE_READS), type: 'int' }, ({ i }) => {
-        sum.addAssign(table.read(index.add((i as Node<'int'>).mul(67)).bitAnd(BARE_RUNS - 1)));
-      });
-      store(index, [sum]);
-    },
-  });
+  const table = createUploadTable({ length: BARE_ENTRIES, useWebGL: true });
+  return (name: string, runs: number, reads: number) =>
+    createKernelTable({ length: runs, planes: 1, useWebGL }).createKernel({
+      name,
+      invocations: runs,
+      compute(index, store) {
+        const sum = vec4(0).toVar();
+        Loop({ start: int(0), end: int(reads), type: 'int' }, ({ i }) => {
+          sum.addAssign(table.read(index.add((i as Node<'int'>).mul(67)).bitAnd(BARE_ENTRIES - 1)));
+        });
+        store(index, [sum]);
+      },
+    });
 }
 
 /** Times every pass that a renderer runs, by its name. */
@@ -115,7 +117,6 @@ test.for(PROBE_BACKENDS.flatMap((backend) => Object.keys(SOUNDS).map((sound) => 
       getApertureRevision: () => source.read().revision,
       useWebGL,
     });
-    const bare = createBareReads(useWebGL);
     const models = analyseSound(SOUNDS[sound]!);
     for (let skipped = 0; skipped < 40; skipped++) models.next();
     source.upload(models.next().value);
@@ -123,9 +124,9 @@ test.for(PROBE_BACKENDS.flatMap((backend) => Object.keys(SOUNDS).map((sound) => 
     await source.compile(renderer);
     await cache.compile(renderer);
     const compiled = performance.now() - start;
-    await bare.compile(renderer);
 
     const timings = timePasses(renderer, sound);
+    let passes: { name: string; bare: GpuKernel; reads: number }[] = [];
     const script: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       const model = models.next().value;
@@ -143,20 +144,30 @@ test.for(PROBE_BACKENDS.flatMap((backend) => Object.keys(SOUNDS).map((sound) => 
       });
       cache.updatePresentationCache(renderer);
       script.push(performance.now() - begin);
-      bare.run(renderer);
+      if (passes.length === 0) {
+        const createBare = createBareReads(useWebGL);
+        passes = Object.entries(listPasses(bins.get(sound)!, useWebGL)).map(([name, [runs, reads]]) => ({
+          name,
+          reads: runs * reads,
+          bare: createBare(`Bare ${name}`, Math.round(runs), Math.round(reads)),
+        }));
+        for (const { bare } of passes) await bare.compile(renderer);
+      }
+      for (const { bare } of passes) bare.run(renderer);
       await Promise.all([...timings.values()].map((all) => all.at(-1)));
     }
 
     const quietest = new Map<string, number>();
     for (const [name, all] of timings) quietest.set(name, sorted(await Promise.all(all))[0]!);
-    const bareTime = quietest.get(BARE)! / (BARE_RUNS * BARE_READS);
-    const reads = countReads(bins.get(sound)!, useWebGL);
-    const rows = Object.entries(reads).map(([name, count]) => [name, count, quietest.get(name)!] as const);
+    const rows = passes.map(
+      ({ name, reads }) => [name, reads, quietest.get(name)!, quietest.get(`Bare ${name}`)!] as const,
+    );
+    // Once for each shown frame, not for each bake.
     const bake = rows.slice(0, -1);
-    const sum = (column: 1 | 2) => bake.reduce((total, row) => total + row[column], 0);
-    const lines = [...rows, ['One bake', sum(1), sum(2)] as const].map(
-      ([name, count, time]) =>
-        `${name.padEnd(46)}${format(count / 1e6, 2)}${format(time, 2)}${format(time / (count * bareTime), 2)}`,
+    const sum = (column: 1 | 2 | 3) => bake.reduce((total, row) => total + row[column], 0);
+    const lines = [...rows, ['One bake', sum(1), sum(2), sum(3)] as const].map(
+      ([name, reads, time, bare]) =>
+        `${name.padEnd(46)}${format(reads / 1e6, 2)}${format(time, 2)}${format(time / bare, 2)}`,
     );
     console.log(
       [
@@ -167,6 +178,6 @@ test.for(PROBE_BACKENDS.flatMap((backend) => Object.keys(SOUNDS).map((sound) => 
         `${(source.read().textureBytes / 2 ** 20).toFixed(1)} MB of tables`,
       ].join('\n'),
     );
-    for (const resource of [bare, cache, source, renderer]) resource.dispose();
+    for (const resource of [...passes.map(({ bare }) => bare), cache, source, renderer]) resource.dispose();
   },
 );
