@@ -24,11 +24,9 @@ const ROUNDS = 60;
  * How often each pass runs for the default basis (59 shells, 15 frequencies) and this many bins, and what a run reads
  * of tables and textures. WebGL2 shares nothing between neighbours.
  */
-const listPasses = (
-  bins: number,
-  useWebGL: boolean,
-): Record<string, readonly [runs: number, reads: number]> =>
-  useWebGL
+function listPasses(bins: number, useWebGL: boolean): Record<string, readonly [runs: number, reads: number]> {
+  const slices = Math.min(16, 2 ** Math.floor(Math.log2(bins / 32)));
+  return useWebGL
     ? {
         TesselResponseSpectrum: [59 * bins, 14],
         TesselShellPairs: [480 * 2 * 16, (bins / 16) * 6],
@@ -42,7 +40,7 @@ const listPasses = (
       }
     : {
         TesselResponseSpectrum: [(59 * bins) / 4, 26],
-        TesselShellPairs: [120 * 2 * 4, (bins / 4) * 9],
+        TesselShellPairs: [120 * 2 * slices, (bins / slices) * 9],
         TesselShellPairSums: [480, 164],
         TesselCosineCoefficients: [680, (50_987 * 4) / 680],
         TesselSynthesisX: [120 * 16, 15 * 7],
@@ -51,6 +49,7 @@ const listPasses = (
         TesselCymaticObserverFinalEvolutionMaterial: [52_193, 10],
         TesselObserverPresentation: [65 ** 3 / 5, 2 * 5],
       };
+}
 
 /** How many bins the sound needs; WebGPU runs first and tells. */
 const bins = new Map<string, number>();
