@@ -1,6 +1,6 @@
 // What passes between a document's isolated world and the main process, over the socket that they share. Lists, not
 // records: they are sent thousands of times a second.
-import type { MessageBoxOptions } from '../messageBoxOptions';
+import type { MessageBoxOptions } from '../contract/dialogs';
 import type { WireError } from './wire';
 
 /** Names one port while it travels: whoever connects with it first holds the other end. */

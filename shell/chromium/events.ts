@@ -1,4 +1,4 @@
-import type { CancelableEvent, Events } from '../api';
+import type { CancelableEvent, Events } from '../contract';
 
 type Table = Record<string, readonly unknown[]>;
 type Listener = (...values: readonly unknown[]) => void;

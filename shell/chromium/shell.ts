@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../api';
+import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../contract';
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
 import { createBrowserHost } from './browser/browserHost';

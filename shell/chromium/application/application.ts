@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AppEvents, Application, ProcessMetrics } from '../../api';
+import type { AppEvents, Application, ProcessMetrics } from '../../contract';
 import { createEvents, type EventSource, isHeldBack } from '../events';
 import { type Identity, systemFolder } from './identity';
 import { acquireInstanceLock, type LockHolder } from './instanceLock';

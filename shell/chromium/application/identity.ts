@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { AppFolder, PlatformName } from '../../api';
+import type { AppFolder, PlatformName } from '../../contract';
 
 /** Who the program is, as its package.json tells, and where the system wants its files. */
 export interface Identity {

@@ -1,4 +1,4 @@
-import type { ProcessGoneDetails } from '../../api';
+import type { ProcessGoneDetails } from '../../contract';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';

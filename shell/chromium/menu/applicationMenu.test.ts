@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { MenuItem } from '../../api';
+import type { MenuItem } from '../../contract';
 import { createApplicationMenu } from './applicationMenu';
 
 test('a template becomes menus with standard entries, tidy lines and its own callbacks', () => {

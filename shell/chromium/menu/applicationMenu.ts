@@ -1,4 +1,4 @@
-import type { MenuItem } from '../../api';
+import type { MenuItem } from '../../contract';
 import type { MenuView } from '../documentMessages';
 import { ROLE_MENUS, type RoleAction, type RoleEntry, roleEntries } from './roleMenus';
 

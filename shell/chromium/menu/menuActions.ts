@@ -1,4 +1,4 @@
-import type { Application, MenuItem } from '../../api';
+import type { Application, MenuItem } from '../../contract';
 import type { LiveWindow } from '../windows/appWindow';
 import { type ApplicationMenu, createApplicationMenu } from './applicationMenu';
 import type { RoleAction } from './roleMenus';

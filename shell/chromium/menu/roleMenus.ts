@@ -1,4 +1,4 @@
-import type { MenuRole } from '../../api';
+import type { MenuRole } from '../../contract';
 
 /** What an entry does when the shell itself knows how. */
 export type RoleAction =

@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from '../../messageBoxOptions';
+import type { MessageBoxOptions } from '../../contract/dialogs';
 import { element, openOverlay } from './overlay';
 
 /** Asks one question over the page and gives the chosen button's index. */

@@ -1,4 +1,4 @@
-import type { ChannelRegistry, PageMessageEvent } from '../../api';
+import type { ChannelRegistry, PageMessageEvent } from '../../contract';
 
 type Handler = (event: PageMessageEvent, ...args: unknown[]) => unknown;
 

@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import type { Page, PageMessageEvent, Port } from '../../api';
+import type { Page, PageMessageEvent, Port } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { FromDocument, ShellEvent, ShellOrder, ToDocument } from '../documentMessages';
 import type { FedPort } from '../ports/port';

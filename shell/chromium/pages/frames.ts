@@ -1,4 +1,4 @@
-import type { Frame } from '../../api';
+import type { Frame } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { PageAddresses } from './pageAddresses';
 

@@ -1,4 +1,4 @@
-import type { Page, PageBridge, PageEvents, ProcessGoneDetails } from '../../api';
+import type { Page, PageBridge, PageEvents, ProcessGoneDetails } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { DocumentSettings, ShellEvent, ShellOrder } from '../documentMessages';
 import { createEvents, isHeldBack } from '../events';

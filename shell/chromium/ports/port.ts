@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import type { Port, PortEvents } from '../../api';
+import type { Port, PortEvents } from '../../contract';
 import { createEvents } from '../events';
 import { decodeMessage, encodeMessage } from '../wire';
 

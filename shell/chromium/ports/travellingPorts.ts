@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { Port } from '../../api';
+import type { Port } from '../../contract';
 import type { PortAddress, PortToken } from '../documentMessages';
 import type { TokenSockets } from '../pages/tokenSockets';
 import { createSocketPort, type FedPort, pumpThroughSocket } from './port';

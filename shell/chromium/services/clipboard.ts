@@ -1,4 +1,4 @@
-import type { Clipboard } from '../../api';
+import type { Clipboard } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
 /** Writes through an open page, also while its window is minimised or another program has the focus. */

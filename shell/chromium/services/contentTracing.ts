@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises';
-import type { ContentTracing } from '../../api';
+import type { ContentTracing } from '../../contract';
 import type { DevToolsRecord, DevToolsSession } from '../browser/devToolsConnection';
 
 export function createContentTracing(findBrowser: () => DevToolsSession | null): ContentTracing {

@@ -1,4 +1,4 @@
-import type { AppWindow, Dialogs, MessageBoxOptions } from '../../api';
+import type { AppWindow, Dialogs, MessageBoxOptions } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { LiveWindow } from '../windows/appWindow';
 import { pickFile, pickSavePath, pickSavePathWithProgram } from './fileDialogs';

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import type { Dialogs, FileFilter } from '../../api';
+import type { Dialogs, FileFilter } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
 const extensions = (filters: readonly FileFilter[]) =>

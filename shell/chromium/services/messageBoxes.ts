@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from '../../messageBoxOptions';
+import type { MessageBoxOptions } from '../../contract/dialogs';
 import type { ShellEvent } from '../documentMessages';
 import type { LivePage } from '../pages/page';
 

@@ -1,4 +1,4 @@
-import type { PageSession, PageSessions, PermissionRule } from '../../api';
+import type { PageSession, PageSessions, PermissionRule } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import { PAGE_ORIGIN } from '../pages/pageAddresses';
 

@@ -1,4 +1,4 @@
-import type { PowerMonitor, PowerSaveBlocker } from '../../api';
+import type { PowerMonitor, PowerSaveBlocker } from '../../contract';
 import { createEvents } from '../events';
 import { connectToBus, type DesktopBus } from './desktopBus';
 

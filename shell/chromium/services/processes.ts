@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { ProcessMetrics } from '../../api';
+import type { ProcessMetrics } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
 /** What Linux tells of a process's memory, in kilobytes; elsewhere, or when it is gone, nothing. */

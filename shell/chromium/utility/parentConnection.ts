@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { WebSocket } from 'ws';
-import type { ParentConnection, Port } from '../../api';
+import type { ParentConnection, Port } from '../../contract';
 import { createEvents } from '../events';
 import { PAGE_ORIGIN } from '../pages/pageAddresses';
 import { createTokenSockets } from '../pages/tokenSockets';

@@ -1,5 +1,5 @@
 import { fork } from 'node:child_process';
-import type { Port, ProcessGoneDetails, UtilityOptions, UtilityProcess } from '../../api';
+import type { Port, ProcessGoneDetails, UtilityOptions, UtilityProcess } from '../../contract';
 import { createEvents } from '../events';
 import type { PortForUtility } from '../ports/travellingPorts';
 import type { FromUtility, ToUtility } from './utilityMessages';

@@ -1,4 +1,4 @@
-import type { AppWindow, WindowEvents, WindowOptions } from '../../api';
+import type { AppWindow, WindowEvents, WindowOptions } from '../../contract';
 import type { BrowserHost, BrowserPage } from '../browser/browserHost';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { ShellEvent } from '../documentMessages';

@@ -1,0 +1,48 @@
+import type { Application, PlatformName } from './application';
+import type { ChannelRegistry } from './channels';
+import type { Dialogs } from './dialogs';
+import type { MenuItem } from './menus';
+import type { Port } from './ports';
+import type { Clipboard, ContentTracing, PowerMonitor, PowerSaveBlocker } from './services';
+import type { PageSessions } from './sessions';
+import type { UtilityOptions, UtilityProcess } from './utilities';
+import type { AppWindow, WindowOptions } from './windows';
+
+/** What a program tells its shell once, before anything starts. */
+export interface ShellOptions {
+  /**
+   * The folder of the built pages. Product code names pages by file addresses inside it; the shell serves them
+   * under one secure origin that never changes, and gives every address back as a file address.
+   */
+  readonly pagesFolder: string;
+}
+
+/**
+ * One running desktop shell. Making one starts nothing: the program's load code still names the application,
+ * moves its data folder and adds switches. "ready" comes once that code has run to its end.
+ */
+export interface Shell {
+  readonly platform: PlatformName;
+  readonly app: Application;
+  readonly channels: ChannelRegistry;
+  readonly sessions: PageSessions;
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  readonly powerMonitor: PowerMonitor;
+  readonly powerSaveBlocker: PowerSaveBlocker;
+  readonly contentTracing: ContentTracing;
+  /** Returns at once; the page is loaded by `loadURL`. */
+  createWindow(options: WindowOptions): AppWindow;
+  /** Every window that isn't destroyed, the oldest first. */
+  getAllWindows(): readonly AppWindow[];
+  /** The menu people open with Alt or F10, or that the platform shows by itself. Null takes it away. */
+  setApplicationMenu(template: readonly MenuItem[] | null): void;
+  /** Two connected ports: keep one, send the other to a page or a utility process. */
+  createPortPair(): readonly [Port, Port];
+  /** Starts another script as a process of its own. A start that fails at once throws. */
+  forkUtility(entryPath: string, options: UtilityOptions): UtilityProcess;
+  /** Hands an address to the system's own browser. The caller has decided that it may be opened. */
+  openExternal(address: string): Promise<void>;
+  /** Shows a file in the system's file manager. */
+  showItemInFolder(path: string): Promise<void>;
+}

@@ -1,0 +1,54 @@
+import type { CancelableEvent, Events } from './events';
+import type { Page } from './pages';
+
+export interface WindowOptions {
+  /** Size of the page, without the window's frame. */
+  readonly width: number;
+  readonly height: number;
+  /** Seen until the page paints. */
+  readonly backgroundColor: string;
+  /** A PNG file for the window and its taskbar entry; without one, what the page names. */
+  readonly icon?: string;
+  /** False: the window exists and its page runs at full speed, but nobody ever sees either. True by default. */
+  readonly show?: boolean;
+  readonly bridge?: PageBridge;
+}
+
+/**
+ * The script that builds what a page may use of the main process. It runs at the start of every document of the
+ * window's top frame, before any page script and out of its reach, and talks through `#shell/page`.
+ */
+export interface PageBridge {
+  /** A built classic script: `bridges/main.js` beside the main program. */
+  readonly scriptPath: string;
+  /** Plain data that the script finds as `page.values`. */
+  readonly values?: Readonly<Record<string, unknown>>;
+}
+
+export type WindowEvents = {
+  /** Somebody wants the window closed: its button, a key, `close()` or `quit()`. */
+  close: [event: CancelableEvent];
+  /** The page has unloaded and its storage is safe; `isDestroyed()` is true by now. */
+  closed: [];
+  /** Once for each actual change, whoever caused it. */
+  'enter-full-screen': [];
+  'leave-full-screen': [];
+};
+
+/** One window on the desktop with one page in it. */
+export interface AppWindow extends Events<WindowEvents> {
+  readonly page: Page;
+  /** Loads a page entry; not subject to the page's own navigation rules. Settles when it has loaded, or fails. */
+  loadURL(address: string): Promise<void>;
+  /** Raises "close", and closes unless that is held back. */
+  close(): void;
+  isDestroyed(): boolean;
+  isMinimized(): boolean;
+  isVisible(): boolean;
+  restore(): void;
+  show(): void;
+  focus(): void;
+  /** What was asked for last, even while the window is still on its way there. */
+  isFullScreen(): boolean;
+  setFullScreen(fullscreen: boolean): void;
+}
