@@ -5,3 +5,4 @@ export * from './desktopApi';
 export * from './desktopChannels';
 export * from './desktopPublicConfig';
 export * from './makerAddresses';
+export * from './output';

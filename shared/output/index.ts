@@ -1,0 +1,3 @@
+export * from './authoritativeSession';
+export * from './mirrorObserver';
+export * from './orchestrationPhase';
