@@ -1,0 +1,5 @@
+/** The size of a program frame in pixels. */
+export interface FrameSize {
+  readonly width: number;
+  readonly height: number;
+}
