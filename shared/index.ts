@@ -1,5 +1,6 @@
 // Records and protocols that cross a process or a page boundary, behind one door.
 
+export * from './automation';
 export * from './captureApplication';
 export * from './desktopApi';
 export * from './desktopChannels';
