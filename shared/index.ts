@@ -6,4 +6,5 @@ export * from './desktopApi';
 export * from './desktopChannels';
 export * from './desktopPublicConfig';
 export * from './makerAddresses';
+export * from './monitor';
 export * from './output';
