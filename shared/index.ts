@@ -8,3 +8,4 @@ export * from './desktopPublicConfig';
 export * from './makerAddresses';
 export * from './monitor';
 export * from './output';
+export * from './stage';

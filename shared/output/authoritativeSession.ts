@@ -1,3 +1,5 @@
+import { normalizeStatusText } from './statusFields';
+
 /** The session between the operator's window and the output stage, as one process sees it. */
 export interface AuthoritativeSessionSnapshot {
   readonly mode: string | null;
@@ -10,10 +12,6 @@ export interface AuthoritativeSessionSnapshot {
   readonly helperRunning: boolean;
 }
 
-function readText(value: unknown): string | null {
-  return typeof value === 'string' && value !== '' ? value : null;
-}
-
 export function buildOutputAuthoritativeSessionSnapshot(session: {
   readonly authoritativeSessionMode?: unknown;
   readonly transportKind?: unknown;
@@ -23,14 +21,14 @@ export function buildOutputAuthoritativeSessionSnapshot(session: {
   readonly runsInHelperProcess?: unknown;
   readonly fallbackActive?: unknown;
 }): AuthoritativeSessionSnapshot {
-  const mode = readText(session.authoritativeSessionMode);
+  const mode = normalizeStatusText(session.authoritativeSessionMode);
   return {
     mode,
     sessionKind: mode,
-    transportKind: readText(session.transportKind),
-    pathKind: readText(session.pathKind),
+    transportKind: normalizeStatusText(session.transportKind),
+    pathKind: normalizeStatusText(session.pathKind),
     fallbackActive: session.fallbackActive === true,
-    failureReason: readText(session.failureReason),
+    failureReason: normalizeStatusText(session.failureReason),
     helperSessionRequested: session.externalHelperSessionRequested === true,
     helperRunning: session.runsInHelperProcess === true,
   };

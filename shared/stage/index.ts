@@ -1,0 +1,16 @@
+export * from './authoritativeRequests';
+export * from './canonicalAuthoritativeStatus';
+export * from './canonicalLive';
+export * from './commands';
+export {
+  type CanonicalLiveSelection,
+  liveInputSelectionMatchesRequest,
+  normalizeCanonicalLiveSelection,
+  normalizeRequestedLiveInputSelection,
+  type RequestedLiveSelection,
+} from './liveSelection';
+export * from './liveTransition';
+export * from './portProtocol';
+export * from './portTransport';
+export * from './sourceReplayCache';
+export * from './stageMessages';
