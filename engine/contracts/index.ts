@@ -1,6 +1,7 @@
 export * from './audioCaptureLease';
+export * from './deferred';
 export * from './featureAdmission';
 export * from './featureProtocol';
 export * from './featureValidation';
-export { isPositiveProtocolInteger, isRecord } from './fieldChecks';
+export { isPositiveProtocolInteger, isRecord, nonnegativeInteger } from './fieldChecks';
 export * from './readErrorMessage';

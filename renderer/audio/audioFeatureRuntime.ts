@@ -4,6 +4,8 @@ import {
   type AudioFeatureBasis,
   type CompleteAudioFeatureModel,
   createAudioFeaturePacketJoiner,
+  createDeferred,
+  type Deferred,
   FEATURE_PROTOCOL_VERSION,
   type FeaturePacketJoinResult,
   type FeatureWorkerMessage,
@@ -26,7 +28,6 @@ import type {
   AudioFeatureRuntimeState,
   AudioFeatureRuntimeStatus,
 } from './audioFeatureRuntimeStatus';
-import { createDeferred, type Deferred } from './deferred';
 import { createFeatureBasisCache } from './featureBasisCache';
 import { createFeatureObservers, type FeatureObservers } from './featureObservers';
 import { createFeatureWorkerLink, type FeatureWorker, type FeatureWorkerLink } from './featureWorkerLink';

@@ -4,8 +4,7 @@ import type {
   FeatureWorkerConfiguration,
   FeatureWorkerMessage,
 } from '#engine';
-import { FEATURE_PROTOCOL_VERSION } from '#engine';
-import { createDeferred } from './deferred';
+import { createDeferred, FEATURE_PROTOCOL_VERSION } from '#engine';
 
 /** As much of a worker as the runtime uses, so that tests can stand in for it. */
 export type FeatureWorker = Pick<
