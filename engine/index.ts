@@ -5,5 +5,6 @@ export * from './camera';
 export * from './contracts';
 export * from './controls';
 export * from './numbers';
-export * from './output';
 export * from './render';
+export * from './sources';
+export * from './table';

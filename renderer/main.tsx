@@ -2,7 +2,7 @@
 import { createRoot } from 'react-dom/client';
 import './theme/theme.css';
 import { AppRoot } from './host/AppRoot';
-import { AppCrashBoundary } from './host/recovery/AppCrashBoundary';
+import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('Tessel desktop root element #root is missing.');

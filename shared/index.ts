@@ -1,11 +1,8 @@
-// Records and protocols that cross a process or a page boundary, behind one door.
+// Records and protocols that cross a process or a page boundary, one folder a subject, behind one door.
 
 export * from './automation';
-export * from './captureApplication';
-export * from './desktopApi';
-export * from './desktopChannels';
-export * from './desktopPublicConfig';
-export * from './makerAddresses';
+export * from './capture';
+export * from './desktop';
 export * from './monitor';
 export * from './output';
 export * from './stage';

@@ -1,18 +1,18 @@
 import { REVISION_KEYS } from '../contracts/featureProtocol';
-import type { AudioSourceSession } from './audioSourceSession';
-import { normalizeLiveInputErrorCode } from './liveInputError';
+import type { AudioSourceSession } from '../sources/audioSourceSession';
+import { normalizeLiveInputErrorCode } from '../sources/liveInputError';
 import type {
   LiveInputAcousticIntent,
   LiveInputAnalysisClass,
   LiveInputDeviceKind,
   ResolvedLiveInputAnalysisClass,
-} from './liveInputKinds';
+} from '../sources/liveInputKinds';
 import {
   type LiveInputPhase,
   type LiveInputRuntimeStatus,
   normalizeLiveInputRuntimeStatus,
   normalizeLiveInputUiState,
-} from './liveInputStatus';
+} from '../sources/liveInputStatus';
 import { hasFeatureFrameRenderAuthority, type RendererFeatureFrame } from './rendererFeatureFrame';
 
 /** What the audio session's status tells of a live input. */

@@ -1,8 +1,8 @@
+import { DEFAULT_PERFORMANCE_PROFILE } from '../render/performanceProfile';
 import {
   DEFAULT_LIVE_INPUT_ACOUSTIC_INTENT,
   DEFAULT_LIVE_INPUT_ANALYSIS_CLASS,
-} from '../analysis/liveInputKinds';
-import { DEFAULT_PERFORMANCE_PROFILE } from '../render/performanceProfile';
+} from '../sources/liveInputKinds';
 import { table } from '../table';
 import { DEFAULT_REQUESTED_CAVITY_GEOMETRY } from './cavityGeometry';
 import { TEST_TONE_SIGNALS, type TestToneSignal } from './testToneSignals';

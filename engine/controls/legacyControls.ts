@@ -1,10 +1,10 @@
-import { normalizeLiveInputAcousticIntent } from '../analysis/liveInputKinds';
 import { isRecord } from '../contracts/fieldChecks';
 import { clamp } from '../numbers/clamp';
 import {
   normalizePerformanceTargetFps,
   normalizePersistedPerformanceProfile,
 } from '../render/performanceProfile';
+import { normalizeLiveInputAcousticIntent } from '../sources/liveInputKinds';
 import { table } from '../table';
 import { BEAT_DEFAULTS } from './defaults';
 import { normalizeVisualizationMethod } from './visualizationMethod';

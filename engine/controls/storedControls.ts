@@ -1,13 +1,10 @@
-import {
-  normalizeLiveInputAcousticIntent,
-  normalizeLiveInputAnalysisClass,
-} from '../analysis/liveInputKinds';
 import { isRecord } from '../contracts/fieldChecks';
 import { clamp } from '../numbers/clamp';
 import {
   normalizePerformanceTargetFps,
   normalizePersistedPerformanceProfile,
 } from '../render/performanceProfile';
+import { normalizeLiveInputAcousticIntent, normalizeLiveInputAnalysisClass } from '../sources/liveInputKinds';
 import { CONTROL_DEFINITIONS } from './controlTable';
 import { CONTROL_STATUSES, type ControlDefinition, type ControlValue } from './controlVocabulary';
 import {

@@ -8,7 +8,7 @@ import {
   type RendererFeatureFrame,
   SIMULATION_DEFAULTS,
 } from '#engine';
-import { subscribeControlsChange } from '../host/controlsEvents';
+import { subscribeControlsChange } from '../state/controlsEvents';
 import { readAuditSettings } from '../visualizer/runtime/auditSettings';
 import { getAudioSession } from './getAudioSession';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { readDesktopDemoAudioFile } from '../audio/demoAudioFile';
 import { AudioRuntimeProvider } from '../audio/runtime/AudioRuntimeProvider';
-import { ControlsStoreProvider } from './controlsContext';
-import { createControlsStore } from './controlsStore';
-import { readDesktopDemoAudioFile } from './demoAudioFile';
+import { ControlsStoreProvider } from '../state/controlsContext';
+import { createControlsStore } from '../state/controlsStore';
 import { MainView } from './MainView';
 
 /** What the main window's page consists of: its sound, its state, and the view that shows them. */

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { createCameraIntentStore } from '#engine';
 import { SourcePicker } from '../operator/sources/SourcePicker';
-import { useShowUiInFullscreenPreference } from './chrome/useShowUiInFullscreenPreference';
+import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPreference';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
 /** The listener's view: the picture of the sound, and everything that steers it. */

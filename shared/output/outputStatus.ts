@@ -1,15 +1,13 @@
-import type {
-  DirectDisplayConfig,
-  OutputResolutionPresetKey,
-  OutputSink,
-  PerformanceProfile,
-  StructureExportConfig,
-} from '#engine';
+import type { PerformanceProfile } from '#engine';
 import type { AuthoritativeSessionSnapshot } from './authoritativeSession';
+import type { DirectDisplayConfig } from './directDisplay';
 import type { OutputOrchestrationPhase } from './orchestrationPhase';
 import type { AuthoritativeSessionMode, OutputAuthorityMode, RuntimeAuthorityHost } from './outputAuthority';
 import type { OutputConfigReceipt } from './outputConfigIdentity';
+import type { OutputResolutionPresetKey } from './outputResolution';
+import type { OutputSink } from './outputStageAddress';
 import type { ProgramOutputSelection, TransportSink } from './programOutputSelection';
+import type { StructureExportConfig } from './structureExportSettings';
 
 export interface FrameSize {
   readonly width: number;

@@ -1,4 +1,4 @@
-import { isSupportedOutputSink, normalizeOutputSinkList, type OutputSink } from '#engine';
+import { isSupportedOutputSink, normalizeOutputSinkList, type OutputSink } from './outputStageAddress';
 import type { OutputStatus } from './outputStatus';
 import { type NativeSinkStatus, normalizeNativeSinkStatus } from './stageRuntimeStatus';
 import { readRecord } from './statusFields';

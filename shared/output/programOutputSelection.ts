@@ -1,11 +1,11 @@
+import { isRecord } from '#engine';
 import {
   type DirectDisplayConfig,
   isDirectDisplayConfigured,
-  isRecord,
   normalizeDirectDisplayConfig,
   normalizeDisplayId,
-  normalizeOutputSinkList,
-} from '#engine';
+} from './directDisplay';
+import { normalizeOutputSinkList } from './outputStageAddress';
 
 export const PROGRAM_OUTPUT_DESTINATIONS = Object.freeze({
   off: 'off',

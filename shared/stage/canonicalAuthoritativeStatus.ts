@@ -1,10 +1,5 @@
-import {
-  type CameraPose,
-  isRecord,
-  type LiveInputRuntimeStatus,
-  normalizeCameraPose,
-  type OutputStageRenderer,
-} from '#engine';
+import { type CameraPose, isRecord, type LiveInputRuntimeStatus, normalizeCameraPose } from '#engine';
+import type { OutputStageRenderer } from '../output/outputStageAddress';
 import { normalizeStatusText, readCount, readFiniteNumber } from '../output/statusFields';
 import {
   type CanonicalLive,

@@ -1,4 +1,6 @@
-import type { CameraIntent, ControlValues, OutputConfig, OutputSink, RenderQualityProfile } from '#engine';
+import type { CameraIntent, ControlValues, RenderQualityProfile } from '#engine';
+import type { OutputConfig } from '../output/outputConfig';
+import type { OutputSink } from '../output/outputStageAddress';
 import type { RequestedLiveSelection } from './liveSelection';
 
 /** What a command is about. Requests are numbered, queued and settled by domain. */

@@ -1,6 +1,6 @@
 // Pages talk to the output coordinator over message ports: the main window as the one source of the show, each
 // stage page as a sink named after where its picture goes.
-import type { OutputSink } from '#engine';
+import type { OutputSink } from '../output/outputStageAddress';
 
 export const OUTPUT_TRANSPORT_ROLE_SOURCE = 'source';
 export const OUTPUT_TRANSPORT_ROLE_SINK = 'sink';

@@ -1,4 +1,4 @@
-import type { OutputSink } from '#engine';
+import type { OutputSink } from '../output/outputStageAddress';
 import {
   buildOutputConnectionKey,
   OUTPUT_PORT_CLOSE_CHANNEL,

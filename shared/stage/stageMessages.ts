@@ -1,12 +1,7 @@
-import type {
-  CameraIntent,
-  CompleteAudioFeatureModel,
-  ControlValues,
-  OutputResolutionPresetKey,
-  OutputSink,
-  RenderQualityProfile,
-} from '#engine';
+import type { CameraIntent, CompleteAudioFeatureModel, ControlValues, RenderQualityProfile } from '#engine';
 import type { OutputAuthorityMode, RuntimeAuthorityHost } from '../output/outputAuthority';
+import type { OutputResolutionPresetKey } from '../output/outputResolution';
+import type { OutputSink } from '../output/outputStageAddress';
 import type { FrameSize } from '../output/outputStatus';
 import type { RequestedLiveSelection } from './liveSelection';
 

@@ -9,10 +9,10 @@ import {
   OCTANT_VOXELS,
 } from '../../renderer/visualizer/field/fieldCacheGrid';
 import { countApertureRuns } from '../../renderer/visualizer/field/fieldSynthesis';
-import { createKernelTable } from '../../renderer/visualizer/field/gpuKernel';
 import { createCymaticObserverSampler } from '../../renderer/visualizer/field/observerSampler';
-import { createProbeRenderer } from '../../renderer/visualizer/field/shaderProbe';
 import { triplePlace, triplePlaceNode } from '../../renderer/visualizer/field/sortedPlaces';
+import { createKernelTable } from '../../renderer/visualizer/gpu/gpuKernel';
+import { createProbeRenderer } from '../../renderer/visualizer/gpu/shaderProbe';
 import { analyseSound } from '../sounds/analyseSound';
 import { GENERATED_SOUNDS, type GeneratedSoundName } from '../sounds/generatedSounds';
 

@@ -1,6 +1,6 @@
 import { isRecord } from '#engine';
 import { type CaptureApplicationIdentity, normalizeCaptureApplicationIdentity } from '#shared';
-import { isBoundedText, type PageStorage, readStoredJson, writeStoredJson } from '../../host/pageStorage';
+import { isBoundedText, type PageStorage, readStoredJson, writeStoredJson } from '../../page/pageStorage';
 
 /**
  * The live input that is remembered from one start to the next. An application is remembered by what it is,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { subscribeControlsCommand } from '../../host/controlsEvents';
+import { subscribeControlsCommand } from '../../state/controlsEvents';
 import { openSoundCheck } from '../testing/soundCheck';
 import { createNoise, createWaveFile } from '../testing/waveFile';
 import { type AudioRuntimeOptions, createAudioRuntime } from './audioRuntime';

@@ -3,9 +3,9 @@ import {
   type LiveInputRuntimeStatus,
   normalizeLiveInputRuntimeStatus,
 } from '#engine';
-import { subscribeControlsChange } from '../../host/controlsEvents';
-import { getPageStorage, type PageStorage } from '../../host/pageStorage';
-import { readStoredAnalysisOverrides } from '../../host/storedSettings';
+import { getPageStorage, type PageStorage } from '../../page/pageStorage';
+import { subscribeControlsChange } from '../../state/controlsEvents';
+import { readStoredAnalysisOverrides } from '../../state/storedSettings';
 import type { AudioSession } from '../session/audioSession';
 import type { AudioRuntime, LiveInputRuntime } from './audioRuntimeContexts';
 import { createAudioRuntimeCore } from './audioRuntimeCore';

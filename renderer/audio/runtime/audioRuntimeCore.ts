@@ -5,7 +5,7 @@ import {
   type LiveInputUiState,
   resolveLiveInputRuntimeStatus,
 } from '#engine';
-import { type PageStorage, writeStoredJson } from '../../host/pageStorage';
+import { type PageStorage, writeStoredJson } from '../../page/pageStorage';
 import type { AudioSession } from '../session/audioSession';
 import type { AudioSessionStatus, AudioTransportState } from '../session/audioSessionStatus';
 import {

@@ -14,9 +14,9 @@ import {
   resolveLiveInputAnalysisClass,
 } from '#engine';
 import type { CaptureSourceList } from '#shared';
-import { classifyAudioInputDevice, readDeviceKindOverride } from '../../host/deviceKinds';
-import { type PageStorage, readStoredJson } from '../../host/pageStorage';
-import { readStoredAcousticIntent, readStoredAnalysisOverrides } from '../../host/storedSettings';
+import { type PageStorage, readStoredJson } from '../../page/pageStorage';
+import { readStoredAcousticIntent, readStoredAnalysisOverrides } from '../../state/storedSettings';
+import { classifyAudioInputDevice, readDeviceKindOverride } from '../deviceKinds';
 import { type AudioInputPreference, readAudioInputPreference } from './audioInputPreference';
 import type { MicPermissionState, SourceUndo } from './audioRuntimeContexts';
 import { EMPTY_LOCAL_FILE_QUEUE, type LocalFileEntry, type LocalFileQueue } from './localFiles';

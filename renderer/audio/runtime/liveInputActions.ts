@@ -10,7 +10,7 @@ import {
   type NativeLiveInputSelection,
   normalizeLiveInputSelection,
 } from '#engine';
-import { classifyAudioInputDevice, classifyAudioInputDeviceById } from '../../host/deviceKinds';
+import { classifyAudioInputDevice, classifyAudioInputDeviceById } from '../deviceKinds';
 import type { AudioSessionStatus } from '../session/audioSessionStatus';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
 import { describeSelectedDevice, NO_FILE_LABEL } from './audioRuntimeState';

@@ -5,9 +5,9 @@ import {
   normalizeLiveInputAcousticIntent,
   normalizeLiveInputAnalysisClass,
 } from '#engine';
-import { dispatchControlsCommand } from '../../host/controlsEvents';
-import { removeDeviceKindOverride, writeDeviceKindOverride } from '../../host/deviceKinds';
-import { writeStoredAnalysisOverrides } from '../../host/storedSettings';
+import { dispatchControlsCommand } from '../../state/controlsEvents';
+import { writeStoredAnalysisOverrides } from '../../state/storedSettings';
+import { removeDeviceKindOverride, writeDeviceKindOverride } from '../deviceKinds';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
 import { type AudioRuntimeState, describeSelectedDevice } from './audioRuntimeState';
 

@@ -11,28 +11,28 @@ import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../
 import { CameraControls } from '../../operator/camera/CameraControls';
 import { ControlsDock, type ControlsDockProps } from '../../operator/controls/ControlsDock';
 import type { DiagnosticsCell } from '../../operator/hud/diagnosticsModel';
+import { HudColumn } from '../../operator/hud/HudColumn';
+import { createPerformanceHudChannel } from '../../operator/hud/performanceHudChannel';
+import { ChromeVisibilityContext } from '../../page/chromeVisibility';
+import { useDistinctState } from '../../page/useDistinctState';
+import { useControlsActions, useControlsContext } from '../../state/controlsContext';
 import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
 import type { FrameState } from '../../visualizer/loop/renderLoopProps';
-import { CameraPoseReaderContext } from '../../visualizer/runtime/cameraSync';
-import { loadLogoGeometry } from '../../visualizer/runtime/logoGeometry';
-import { ChromeVisibilityContext } from '../chrome/chromeVisibility';
-import { createPerformanceHudChannel } from '../chrome/performanceHudChannel';
-import { useControlsActions, useControlsContext } from '../controlsContext';
-import { RendererRecoveryPanel } from '../recovery/RendererRecoveryPanel';
-import { useRendererLifecycle } from '../recovery/useRendererLifecycle';
-import { UnsupportedBrowserWarning } from '../support/UnsupportedBrowserWarning';
-import { useBrowserSupportStatus } from '../support/useBrowserSupportStatus';
-import { useDistinctState } from '../useDistinctState';
+import { RendererRecoveryPanel } from '../../visualizer/recovery/RendererRecoveryPanel';
+import { useRendererLifecycle } from '../../visualizer/recovery/useRendererLifecycle';
+import { CameraPoseReaderContext } from '../../visualizer/scene/cameraSync';
+import { loadLogoGeometry } from '../../visualizer/scene/logoGeometry';
+import { type RendererFailureReporter, RenderSurface } from '../../visualizer/scene/RenderSurface';
+import { resolveSceneBackground } from '../../visualizer/scene/sceneBackground';
+import { useSceneRootControls } from '../../visualizer/scene/sceneControls';
+import { UnsupportedBrowserWarning } from '../gpuSupport/UnsupportedBrowserWarning';
+import { useBrowserSupportStatus } from '../gpuSupport/useBrowserSupportStatus';
 import {
   type AppliedDiagnosticControls,
   areAppliedDiagnosticControlsEqual,
   buildDiagnosticControlStatuses,
   readAppliedDiagnosticControls,
 } from './diagnosticToggleStatus';
-import { HudColumn } from './HudColumn';
-import { type RendererFailureReporter, RenderSurface } from './RenderSurface';
-import { resolveSceneBackground } from './sceneBackground';
-import { useSceneRootControls } from './sceneControls';
 import { useListenerCamera } from './useListenerCamera';
 import { useSceneChrome } from './useSceneChrome';
 import './visualizerSceneRoot.css';

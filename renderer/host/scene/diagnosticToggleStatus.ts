@@ -1,5 +1,5 @@
 import { isRecord } from '#engine';
-import type { RendererLifecycle } from '../recovery/useRendererLifecycle';
+import type { RendererLifecycle } from '../../visualizer/recovery/useRendererLifecycle';
 
 export type DiagnosticToggleState = 'active' | 'inactive' | 'applying' | 'armed' | 'required' | 'failed';
 

@@ -9,9 +9,9 @@ import {
 import { dispatchCameraCommand } from '../../operator/camera/dispatchCameraCommand';
 import { useCameraIntent } from '../../operator/camera/useCameraIntent';
 import { usePresetCameraRecall } from '../../operator/camera/usePresetCameraRecall';
-import type { CameraPoseReader } from '../../visualizer/runtime/cameraSync';
-import type { CameraPoseChange } from '../../visualizer/runtime/useSceneCamera';
-import { useDistinctState } from '../useDistinctState';
+import { useDistinctState } from '../../page/useDistinctState';
+import type { CameraPoseReader } from '../../visualizer/scene/cameraSync';
+import type { CameraPoseChange } from '../../visualizer/scene/useSceneCamera';
 
 declare global {
   /** Moves the camera from tests and from the console; only in development builds. */

@@ -1,7 +1,7 @@
 import { type RefObject, useMemo, useState } from 'react';
-import type { ChromeVisibility } from '../chrome/chromeVisibility';
-import { useChromeAutoHide } from '../chrome/useChromeAutoHide';
-import { useFullscreenToggle } from '../chrome/useFullscreenToggle';
+import type { ChromeVisibility } from '../../page/chromeVisibility';
+import { useChromeAutoHide } from '../../page/useChromeAutoHide';
+import { useFullscreenToggle } from '../../page/useFullscreenToggle';
 
 /** Whether the interface lies over the picture: never unasked in full screen, and not while nobody moves. */
 export function useSceneChrome({

@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeLiveInputRuntimeStatus } from '#engine';
 import { type LiveInputRuntime, LiveInputRuntimeContext } from '../../audio/runtime/audioRuntimeContexts';
 import { mount } from '../../mount.fixture';
-import { ControlsStoreProvider } from '../controlsContext';
-import { type ControlsStore, createControlsStore } from '../controlsStore';
+import { ControlsStoreProvider } from '../../state/controlsContext';
+import { type ControlsStore, createControlsStore } from '../../state/controlsStore';
 import { VisualizerSceneRoot, type VisualizerSceneRootProps } from './VisualizerSceneRoot';
 
 let store: ControlsStore;

@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react';
 import { CAMERA_VIEW_PRESETS, type CameraPose, type CameraViewPreset } from '#engine';
-import { isPhoneViewport, useViewportWidth } from '../../host/chrome/viewport';
+import { isPhoneViewport, useViewportWidth } from '../../page/viewport';
 import { CameraButton } from './CameraButton';
 import { CameraCoordinateCapsule, type CameraCoordinateCapsuleHandle } from './CameraCoordinateCapsule';
 import { CameraViewsSheet } from './CameraViewsSheet';

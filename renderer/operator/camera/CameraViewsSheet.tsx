@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CameraPose } from '#engine';
-import { useArmed } from '../useArmed';
+import { useArmed } from '../../page/useArmed';
 import { formatCameraViewCoordinates } from './cameraCoordinates';
 import { CAMERA_VIEW_NAME_LENGTH, isCameraViewActive } from './cameraViews';
 import { useCameraViews } from './useCameraViews';

@@ -1,9 +1,9 @@
 import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createCameraIntentStore, DEFAULT_SIDE_CAMERA_POSE, resolvePresetCameraPose } from '#engine';
-import { ControlsStoreProvider } from '../../host/controlsContext';
-import { createControlsStore } from '../../host/controlsStore';
 import { mount, remount } from '../../mount.fixture';
+import { ControlsStoreProvider } from '../../state/controlsContext';
+import { createControlsStore } from '../../state/controlsStore';
 import { dispatchCameraCommand } from './dispatchCameraCommand';
 import { type CameraIntentHandle, useCameraIntent } from './useCameraIntent';
 import { usePresetCameraRecall } from './usePresetCameraRecall';

@@ -1,5 +1,5 @@
 import { areCameraPosesNear, type CameraPose, isRecord, normalizeStoredCameraPose } from '#engine';
-import { getPageStorage, type PageStorage, readStoredJson, writeStoredJson } from '../../host/pageStorage';
+import { getPageStorage, type PageStorage, readStoredJson, writeStoredJson } from '../../page/pageStorage';
 
 export const CAMERA_VIEWS_STORAGE_KEY = 'tessel:camera-views';
 export const CAMERA_VIEW_NAME_LENGTH = 40;

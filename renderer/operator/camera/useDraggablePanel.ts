@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useCallback, useRef, useState } from 'react';
 import { clamp } from '#engine';
-import { useWindowPointer } from '../useWindowPointer';
+import { useWindowPointer } from '../../page/useWindowPointer';
 
 const PANEL_DRAG_THRESHOLD_PX = 4;
 const PANEL_DOUBLE_TAP_WINDOW_MS = 280;

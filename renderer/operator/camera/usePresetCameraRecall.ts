@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { CameraPose } from '#engine';
-import { useControlsContext } from '../../host/controlsContext';
+import { useControlsContext } from '../../state/controlsContext';
 
 /** Moves the camera to where a recalled preset had it. */
 export function usePresetCameraRecall(reader: { applyPose(pose: CameraPose): void } | null): void {

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
-import { ControlsStoreProvider } from '../../host/controlsContext';
-import { createControlsStore } from '../../host/controlsStore';
 import { mount } from '../../mount.fixture';
-import { CameraPoseReaderContext } from '../../visualizer/runtime/cameraSync';
+import { ControlsStoreProvider } from '../../state/controlsContext';
+import { createControlsStore } from '../../state/controlsStore';
+import { CameraPoseReaderContext } from '../../visualizer/scene/cameraSync';
 import { ControlsDock, type ControlsDockProps } from './ControlsDock';
 import '../../theme/theme.css';
 

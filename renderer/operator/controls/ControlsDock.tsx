@@ -1,9 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { CONTROL_SURFACES, type ControlSurface, type ControlValue } from '#engine';
-import { isPhoneViewport, useViewportWidth } from '../../host/chrome/viewport';
-import { useControlsActions, useControlsContext, useControlsSelector } from '../../host/controlsContext';
-import type { ControlsStoreSnapshot } from '../../host/controlsStore';
-import { useCameraPoseReader } from '../../visualizer/runtime/cameraSync';
+import { isPhoneViewport, useViewportWidth } from '../../page/viewport';
+import { useControlsActions, useControlsContext, useControlsSelector } from '../../state/controlsContext';
+import type { ControlsStoreSnapshot } from '../../state/controlsStore';
+import { useCameraPoseReader } from '../../visualizer/scene/cameraSync';
 import type { ControlStatusNotes } from './ControlRow';
 import { ControlsSidebar, type FooterAction } from './ControlsSidebar';
 import { SettingsIcon } from './icons';

@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import type { PresetList } from '#engine';
-import { useArmed } from '../useArmed';
+import { useArmed } from '../../page/useArmed';
 import { RenameIcon } from './icons';
 import { PresetRenameField } from './PresetRenameField';
 import { PresetSlotInput } from './PresetSlotInput';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { areCameraPosesNear, type CameraPose } from '#engine';
-import type { CameraPoseReader } from '../../visualizer/runtime/cameraSync';
+import type { CameraPoseReader } from '../../visualizer/scene/cameraSync';
 
 const PRESET_CAMERA_POLL_MS = 250;
 

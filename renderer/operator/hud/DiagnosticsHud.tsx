@@ -1,7 +1,6 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { isRecord } from '#engine';
-import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
-import { useWindowPointer } from '../useWindowPointer';
+import { useWindowPointer } from '../../page/useWindowPointer';
 import { DiagnosticsGrid } from './DiagnosticsGrid';
 import { readDiagnosticMetricHelp } from './diagnosticMetricHelp';
 import {
@@ -16,6 +15,7 @@ import {
   humanizeDiagnosticToken,
   readRaymarchDebug,
 } from './diagnosticsModel';
+import type { PerformanceHudMetrics } from './outputHudMetrics';
 import './hud.css';
 
 const POLL_MS = 150;

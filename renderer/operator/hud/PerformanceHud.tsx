@@ -1,4 +1,4 @@
-import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
+import type { PerformanceHudMetrics } from './outputHudMetrics';
 import { buildPerformanceHudLines, describeHudProfile, formatRenderSurfaceSize } from './performanceHudLines';
 import './hud.css';
 

@@ -1,6 +1,6 @@
 import { isRaymarchVisualization, isRecord } from '#engine';
-import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
 import { OPTICAL_FIELD_REPRESENTATION } from '../../visualizer/runtime/raymarchDebugSnapshot';
+import type { PerformanceHudMetrics } from './outputHudMetrics';
 
 type Figures = Readonly<Record<string, unknown>>;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PerformanceHudMetrics } from '../../host/chrome/outputHudMetrics';
+import type { PerformanceHudMetrics } from './outputHudMetrics';
 import { buildPerformanceHudLines, formatRenderSurfaceSize } from './performanceHudLines';
 
 const local = { fps: 59.94, smoothedFrameTimeMs: 16.683, qualityPreset: 'custom', targetFps: 72 };

@@ -3,7 +3,7 @@ import {
   OUTPUT_HUD_COUNTER_FIELDS,
   OUTPUT_HUD_RATE_FIELDS,
   type PerformanceHudMetrics,
-} from '../../host/chrome/outputHudMetrics';
+} from './outputHudMetrics';
 
 /** Figures that only an output stage has; any of them changes what the display shows. */
 export const OUTPUT_HUD_METRIC_KEYS = [...OUTPUT_HUD_RATE_FIELDS, ...OUTPUT_HUD_COUNTER_FIELDS].filter(

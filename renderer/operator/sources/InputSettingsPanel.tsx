@@ -1,8 +1,8 @@
 import { useId } from 'react';
 import type { LiveInputAcousticIntent, LiveInputDeviceKind } from '#engine';
 import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
-import { useControlsActions, useControlsSelector } from '../../host/controlsContext';
-import type { ControlsStoreSnapshot } from '../../host/controlsStore';
+import { useControlsActions, useControlsSelector } from '../../state/controlsContext';
+import type { ControlsStoreSnapshot } from '../../state/controlsStore';
 import { Switch } from '../../theme/Switch';
 
 const PROCESSING_TOGGLES = [

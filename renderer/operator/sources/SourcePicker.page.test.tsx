@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { AudioRuntimeProvider } from '../../audio/runtime/AudioRuntimeProvider';
 import { createNoise, createWaveFile } from '../../audio/testing/waveFile';
-import { type ChromeVisibility, ChromeVisibilityContext } from '../../host/chrome/chromeVisibility';
-import { ControlsStoreProvider } from '../../host/controlsContext';
-import { createControlsStore } from '../../host/controlsStore';
 import { mount, remount } from '../../mount.fixture';
+import { type ChromeVisibility, ChromeVisibilityContext } from '../../page/chromeVisibility';
+import { ControlsStoreProvider } from '../../state/controlsContext';
+import { createControlsStore } from '../../state/controlsStore';
 import { SourcePicker } from './SourcePicker';
 import '../../theme/theme.css';
 

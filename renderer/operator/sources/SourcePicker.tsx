@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { classifyAudioInputDevice } from '../../audio/deviceKinds';
 import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
-import { useChromeVisibility } from '../../host/chrome/chromeVisibility';
-import { isTextEntryElement } from '../../host/chrome/isTextEntryElement';
-import { useViewportWidth } from '../../host/chrome/viewport';
-import { classifyAudioInputDevice } from '../../host/deviceKinds';
+import { useChromeVisibility } from '../../page/chromeVisibility';
+import { isTextEntryElement } from '../../page/isTextEntryElement';
+import { useViewportWidth } from '../../page/viewport';
 import { useAudioFileDrop } from './audioFileDrop';
 import { DropOverlay } from './DropOverlay';
 import { resolveLiveSourceId, resolveLiveSourceLabel } from './liveSource';

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { LocalFileEntry } from '../../audio/runtime/localFiles';
-import type { ClientPlatform } from '../../host/clientPlatform';
+import type { ClientPlatform } from '../../page/clientPlatform';
 import { InputSettingsPanel } from './InputSettingsPanel';
 import { SOURCE_PICKER_ICONS } from './icons';
 import { LocalFileQueuePanel } from './LocalFileQueuePanel';

@@ -1,5 +1,5 @@
 import { MAKER_ADDRESSES } from '#shared';
-import type { ClientPlatform } from '../../host/clientPlatform';
+import type { ClientPlatform } from '../../page/clientPlatform';
 import type { SourceHost } from './sourceNoticeRecord';
 
 interface SetupGuide {

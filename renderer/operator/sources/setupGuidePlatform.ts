@@ -1,4 +1,4 @@
-import { type ClientPlatform, detectClientPlatform } from '../../host/clientPlatform';
+import { type ClientPlatform, detectClientPlatform } from '../../page/clientPlatform';
 
 const DESKTOP_PLATFORMS: Readonly<Record<string, ClientPlatform | undefined>> = {
   darwin: 'macos',

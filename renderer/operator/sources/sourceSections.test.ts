@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CaptureApplication } from '#shared';
-import { classifyDeviceByLabel } from '../../host/deviceKinds';
+import { classifyDeviceByLabel } from '../../audio/deviceKinds';
 import { buildSourceSections, type SourceOption } from './sourceSections';
 
 const device = (deviceId: string, label: string) => ({ deviceId, label });

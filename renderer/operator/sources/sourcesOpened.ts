@@ -1,4 +1,4 @@
-import { getPageStorage } from '../../host/pageStorage';
+import { getPageStorage } from '../../page/pageStorage';
 
 const STORAGE_KEY = 'tessel.ui.sourcesOpened.v1';
 

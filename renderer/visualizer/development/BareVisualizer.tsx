@@ -2,8 +2,8 @@ import { Canvas } from '@react-three/fiber';
 import { useRef, useState } from 'react';
 import { type ControlValues, DEFAULT_ACTIVE_CAMERA_POSE, getDefaultControlValues } from '#engine';
 import { useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
-import { createVisualizerRenderer } from '../../host/createVisualizerRenderer';
-import { VisualizerScene, type VisualizerSceneProps } from '../runtime/VisualizerScene';
+import { createVisualizerRenderer } from '../gpu/createVisualizerRenderer';
+import { VisualizerScene, type VisualizerSceneProps } from '../scene/VisualizerScene';
 
 const { position, up, fov } = DEFAULT_ACTIVE_CAMERA_POSE;
 const CAMERA = {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { markControlsReady, markRuntimeReady, resetTestReadiness } from '../../page/testReadiness';
 import { type AuditNotice, publishAuditSnapshot, wrapAuditSnapshotNotifier } from './auditSnapshot';
 import { createRuntimeDiagnostics } from './runtimeDiagnostics';
-import { markControlsReady, markRuntimeReady, resetTestReadiness } from './testReadiness';
 
 afterEach(() => {
   delete globalThis.__tesselAuditSnapshot;

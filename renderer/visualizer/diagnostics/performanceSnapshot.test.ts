@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { createAdaptiveRaymarchState, resetAdaptiveRaymarchController } from './adaptiveRaymarchState';
+import {
+  createAdaptiveRaymarchState,
+  resetAdaptiveRaymarchController,
+} from '../runtime/adaptiveRaymarchState';
 import {
   buildPerformanceSnapshot,
   cloneModalFreshness,

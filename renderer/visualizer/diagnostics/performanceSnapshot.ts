@@ -1,4 +1,4 @@
-import type { AdaptiveRaymarchState } from './adaptiveRaymarchState';
+import type { AdaptiveRaymarchState } from '../runtime/adaptiveRaymarchState';
 import {
   createModalFreshnessRecord,
   createSlowGpuDiagnostics,

@@ -1,4 +1,4 @@
-import { type AdaptiveRaymarchState, createAdaptiveRaymarchState } from './adaptiveRaymarchState';
+import { type AdaptiveRaymarchState, createAdaptiveRaymarchState } from '../runtime/adaptiveRaymarchState';
 import { RENDER_PROBE_SCHEMA_VERSION, type RenderProbeSnapshot } from './renderProbeSnapshot';
 
 export const LONG_FRAME_MS = 34;

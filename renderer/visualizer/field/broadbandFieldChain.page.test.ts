@@ -3,11 +3,11 @@ import type { Node } from 'three/webgpu';
 import { expect, test } from 'vitest';
 import type { AudioFeatureBasis } from '#engine';
 import { readRecordedModel } from '../../../tests/sounds/recordedModel';
+import { createKernelTable } from '../gpu/gpuKernel';
+import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from '../gpu/shaderProbe';
 import { type BroadbandFieldChain, createBroadbandFieldChain } from './broadbandFieldChain';
 import { countApertureRuns } from './fieldSynthesis';
 import { createFieldTwin, differentiate, seeObservation, seeResponses, sharePower } from './fieldTwin';
-import { createKernelTable } from './gpuKernel';
-import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from './shaderProbe';
 import { triplePlace } from './sortedPlaces';
 import { createSyntheticBasis, createSyntheticObservation } from './syntheticSound';
 

@@ -1,10 +1,10 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import type { AudioFeatureBasis, AudioFeatureObservationPacket } from '#engine';
+import { finishWork, finishWorkInSlices, type SlicedWork, startInTurn } from '../gpu/slicedWork';
 import { buildCosineProjection } from './cosineProjection';
 import { type ApertureRequest, createFieldSynthesis } from './fieldSynthesis';
 import { buildResponseGains } from './responseGains';
 import { createShellPairMatrix } from './shellPairMatrix';
-import { finishWork, finishWorkInSlices, type SlicedWork, startInTurn } from './slicedWork';
 import { createSpectralResolvent } from './spectralResolvent';
 
 type Observation = Pick<

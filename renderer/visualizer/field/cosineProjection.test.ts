@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BasisFamily, BoundaryMode } from '#engine';
+import { finishWork } from '../gpu/slicedWork';
 import { buildCosineProjection } from './cosineProjection';
-import { finishWork } from './slicedWork';
 import { triplePlace } from './sortedPlaces';
 
 const family = (

@@ -1,5 +1,5 @@
 import type { BasisFamily, BoundaryMode } from '#engine';
-import type { SlicedWork } from './slicedWork';
+import type { SlicedWork } from '../gpu/slicedWork';
 import { triplePlace } from './sortedPlaces';
 
 /**

@@ -1,10 +1,11 @@
 import { cos, Fn, float, If, sin, uniform, vec2, vec3, vec4 } from 'three/tsl';
 import type { Node, WebGPURenderer } from 'three/webgpu';
 import { expect, test } from 'vitest';
+import { createUploadTable } from '../gpu/gpuTable';
+import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from '../gpu/shaderProbe';
 import { type CymaticFieldCache, createCymaticFieldCache } from './cymaticFieldCache';
 import { FIELD_CACHE_HALF_EXTENT, FIELD_CACHE_VOXEL_SIZE, OCTANT_VOXELS } from './fieldCacheGrid';
 import { type ApertureField, type ApertureRequest, countApertureRuns } from './fieldSynthesis';
-import { createUploadTable } from './gpuTable';
 import { createCymaticObserverSampler } from './observerSampler';
 import {
   type ApertureFieldValues,
@@ -15,7 +16,6 @@ import {
   type Vec2,
   type Vec3,
 } from './observerTwin';
-import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from './shaderProbe';
 import { spectralPaletteColor } from './spectralPalette';
 
 const RADIUS = 3;

@@ -6,11 +6,13 @@ import {
   exposureBlendWeight,
   fieldMixForStep,
 } from '#engine';
-import { isSoftwareRenderer } from '../../host/softwareAdapter';
+import { createKernelTable, type GpuKernel } from '../gpu/gpuKernel';
+import { StoredTextureNode } from '../gpu/gpuTable';
+import { createOffscreenPass, type OffscreenPass } from '../gpu/offscreenPass';
+import { startInTurn } from '../gpu/slicedWork';
+import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 import { OCTANT_VOXELS } from './fieldCacheGrid';
 import { type ApertureRequest, countApertureRuns } from './fieldSynthesis';
-import { createKernelTable, type GpuKernel } from './gpuKernel';
-import { StoredTextureNode } from './gpuTable';
 import { createObserverGeometry, createObserverTarget } from './observerAtlas';
 import { validateObserverBakeParameters } from './observerBakeParameters';
 import type {
@@ -26,9 +28,7 @@ import {
 } from './observerMaterials';
 import { createObserverPresentation } from './observerPresentation';
 import type { ObserverPresentation } from './observerSampler';
-import { createOffscreenPass, type OffscreenPass } from './offscreenPass';
 import { resolveField } from './resolvedField';
-import { startInTurn } from './slicedWork';
 import { triplePlace } from './sortedPlaces';
 
 /**

@@ -10,12 +10,12 @@ import {
 import { test } from 'vitest';
 import { analyseSound } from '../../../tests/sounds/analyseSound';
 import { GENERATED_SOUNDS, type GeneratedSound } from '../../../tests/sounds/generatedSounds';
+import { createKernelTable, type GpuKernel } from '../gpu/gpuKernel';
+import { createUploadTable } from '../gpu/gpuTable';
+import { createProbeRenderer, PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { createBroadbandFieldSource } from './broadbandFieldSource';
 import { createCymaticFieldCache } from './cymaticFieldCache';
 import { countApertureRuns } from './fieldSynthesis';
-import { createKernelTable, type GpuKernel } from './gpuKernel';
-import { createUploadTable } from './gpuTable';
-import { createProbeRenderer, PROBE_BACKENDS } from './shaderProbe';
 import { createNoise } from './syntheticSound';
 
 const ROUNDS = 60;

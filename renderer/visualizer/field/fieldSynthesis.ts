@@ -1,11 +1,11 @@
 import { If, int, Loop, uniform, vec2, vec3, vec4 } from 'three/tsl';
 import type { Node, WebGPURenderer } from 'three/webgpu';
 import { TRACER_ENERGY_WEIGHTS } from '#engine';
+import { createKernelTable } from '../gpu/gpuKernel';
+import { createUploadTable } from '../gpu/gpuTable';
 import { fillApertureCosineBasis } from './apertureBasis';
 import type { CosineProjection } from './cosineProjection';
 import { OCTANT_VOXELS } from './fieldCacheGrid';
-import { createKernelTable } from './gpuKernel';
-import { createUploadTable } from './gpuTable';
 import { type ShellPairMatrix, shellPairEntry } from './shellPairMatrix';
 import { pairPlaceNode, triangle, triplePlace, triplePlaceNode } from './sortedPlaces';
 

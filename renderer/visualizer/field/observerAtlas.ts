@@ -21,9 +21,9 @@ import {
   type Node,
   RenderTarget,
 } from 'three/webgpu';
+import { filterTexels, readTexel, type StoredTextureNode } from '../gpu/gpuTable';
 import { type AxisOrder, sortAxes, unsortAxes } from './axisOrder';
 import { OCTANT_NODES } from './fieldCacheGrid';
-import { filterTexels, readTexel, type StoredTextureNode } from './gpuTable';
 
 // The observer lives on the nodes of one octant, a slice for each z, the slices one below the other in a tall
 // texture. Only nodes x ≤ y + 1, y ≤ z + 1 are kept: the layer beyond the diagonals lets filtered reads reach

@@ -15,10 +15,11 @@ import {
   vec4,
 } from 'three/tsl';
 import { type Node, type NodeMaterial, Vector2 } from 'three/webgpu';
+import type { KernelTable } from '../gpu/gpuKernel';
+import type { StoredTextureNode } from '../gpu/gpuTable';
+import { createExactMaterial } from '../gpu/offscreenPass';
 import { sortAxes, unsortAxes } from './axisOrder';
 import { FIELD_CACHE_VOXEL_SIZE } from './fieldCacheGrid';
-import type { KernelTable } from './gpuKernel';
-import type { StoredTextureNode } from './gpuTable';
 import { createObserverReader, OBSERVER_PLANES, type ObserverState, readAtlasNode } from './observerAtlas';
 import {
   normalizeObserverDirection,
@@ -26,7 +27,6 @@ import {
   rotateObserverDirection,
   seedObserverDirection,
 } from './observerDirection';
-import { createExactMaterial } from './offscreenPass';
 import { decodeResolvedField, type ResolvedField } from './resolvedField';
 import { triplePlaceNode } from './sortedPlaces';
 

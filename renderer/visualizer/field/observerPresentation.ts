@@ -11,9 +11,10 @@ import {
   Vector3,
   type WebGPURenderer,
 } from 'three/webgpu';
+import type { StoredTextureNode } from '../gpu/gpuTable';
+import { createExactMaterial, createOffscreenPass } from '../gpu/offscreenPass';
 import { sortAxes, unsortAxes } from './axisOrder';
 import { OCTANT_NODES } from './fieldCacheGrid';
-import type { StoredTextureNode } from './gpuTable';
 import {
   createObserverReader,
   createObserverTarget,
@@ -22,7 +23,6 @@ import {
   readAtlasNode,
 } from './observerAtlas';
 import type { ObserverPresentation } from './observerSampler';
-import { createExactMaterial, createOffscreenPass } from './offscreenPass';
 import { evaluateSpectralPalette } from './spectralPalette';
 
 /** The observer as the ray march reads it, made anew for each shown frame that has news. */

@@ -1,9 +1,9 @@
 import { Fn, vec3, vec4 } from 'three/tsl';
 import { FloatType, HalfFloatType, type Node } from 'three/webgpu';
 import { expect, test } from 'vitest';
+import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from '../gpu/shaderProbe';
 import { createOctantTextures, describeObserverOctant, sampleObserverOctant } from './observerOctant';
 import { createCymaticObserverSampler } from './observerSampler';
-import { createProbeRenderer, PROBE_BACKENDS, readShaderValues } from './shaderProbe';
 import { spectralPaletteColor } from './spectralPalette';
 
 // A sphere of radius 0.5 whose colour turns with the height: nothing in it is the same along two axes.

@@ -1,4 +1,4 @@
-import type { SlicedWork } from './slicedWork';
+import type { SlicedWork } from '../gpu/slicedWork';
 
 /** Weights of the periodic Blackman window's spectrum at the offsets -2 … 2. */
 export const WINDOW_TAPS = [0.04, -0.25, 0.42, -0.25, 0.04] as const;

@@ -1,8 +1,8 @@
 import { dot, If, int, Loop, uniform, vec4 } from 'three/tsl';
 import type { Node, WebGPURenderer } from 'three/webgpu';
 import { type AudioFeatureObservationPacket, clamp } from '#engine';
-import { createKernelTable } from './gpuKernel';
-import { createUploadTable, type GpuTable } from './gpuTable';
+import { createKernelTable } from '../gpu/gpuKernel';
+import { createUploadTable, type GpuTable } from '../gpu/gpuTable';
 import { triangle } from './sortedPlaces';
 import { spectralPhaseHarmonics } from './spectralPhase';
 import type { ResponseSpectrum } from './spectralResolvent';

@@ -1,8 +1,8 @@
 import { If, int, uniform, vec4 } from 'three/tsl';
 import type { Node, UniformNode, WebGPURenderer } from 'three/webgpu';
 import type { AudioFeatureObservationSpectrum } from '#engine';
-import { createKernelTable, type StoreEntry } from './gpuKernel';
-import { createUploadTable, type GpuTable } from './gpuTable';
+import { createKernelTable, type StoreEntry } from '../gpu/gpuKernel';
+import { createUploadTable, type GpuTable } from '../gpu/gpuTable';
 import {
   foldBin,
   type ResponseFrame,

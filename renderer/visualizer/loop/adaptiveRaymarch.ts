@@ -10,12 +10,12 @@ import {
   type RenderQualityProfile,
   readRenderProfileTargetFps,
 } from '#engine';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import {
   type AdaptiveRaymarchState,
   ensureAdaptiveRaymarchController,
   type RecoveryBlockedReason,
-} from '../diagnostics/adaptiveRaymarchState';
-import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+} from '../runtime/adaptiveRaymarchState';
 import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
 import { applyRaymarchStepBudget, type StepBudgetState } from '../runtime/stepBudget';
 import { advanceLadder, feedLadderTiming, type LadderTuning, resetLadder } from './qualityLadder';

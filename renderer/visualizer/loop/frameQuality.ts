@@ -1,6 +1,6 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { RAYMARCH_DEFAULTS } from '#engine';
-import { isSoftwareRenderer } from '../../host/softwareAdapter';
+import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 import { applyRaymarchStepBudget } from '../runtime/stepBudget';
 import type { Frame, FrameInput } from './frame';
 import type { LoopContext } from './loopContext';

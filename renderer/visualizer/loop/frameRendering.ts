@@ -1,8 +1,9 @@
-import { isAdaptivePerformanceProfile, type OutputMode, type RendererFeatureFrame } from '#engine';
+import { isAdaptivePerformanceProfile, type RendererFeatureFrame } from '#engine';
+import type { OutputMode } from '#shared';
+import { markRuntimeReady } from '../../page/testReadiness';
 import { publishRenderSnapshots } from '../diagnostics/auditSnapshot';
 import { mergeRenderDiagnostics } from '../diagnostics/mergeRenderDiagnostics';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
-import { markRuntimeReady } from '../diagnostics/testReadiness';
 import { readSmaaActive, readTemporalHistoryState } from '../post/outputTopology';
 import type { PostNodes } from '../post/postNodes';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';

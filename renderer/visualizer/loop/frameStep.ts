@@ -1,4 +1,3 @@
-import { resolveGpuCompletionSource } from '../diagnostics/gpuCompletion';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { sampleDisplayCadence } from './displayCadence';
 import type { FeatureSourceStatus } from './featureView';
@@ -6,6 +5,7 @@ import type { FrameInput } from './frame';
 import { beginFrame, isPreparationUnderWay, mayShowIdleLogo, readLatestModel } from './frameIntake';
 import { drawsInSoftware } from './frameQuality';
 import { renderFailClosed, renderFeatureFrame } from './frameRendering';
+import { resolveGpuCompletionSource } from './gpuCompletion';
 import { syncLiveInputRuntimeStatus } from './liveInputStatusSync';
 import type { LoopContext } from './loopContext';
 import { isSceneGraphAttached } from './renderDecision';

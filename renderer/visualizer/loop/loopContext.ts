@@ -4,11 +4,11 @@ import {
   type RenderQualityProfile,
 } from '#engine';
 import type { AudioSession } from '../../audio/session/audioSession';
-import { whenFrameShown } from '../../host/createVisualizerRenderer';
 import { createRaymarchAuditFixtureAdapter } from '../diagnostics/auditFixture';
 import { type AuditNotifier, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
 import { createRenderProbeRecorder } from '../diagnostics/renderProbeRecorder';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { whenFrameShown } from '../gpu/createVisualizerRenderer';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import type { FeatureSource } from '../runtime/featureSource';
 import type { PresentationPreparation } from '../runtime/presentationPreparation';

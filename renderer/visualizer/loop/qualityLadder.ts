@@ -1,6 +1,6 @@
 import { clamp } from '#engine';
-import { createQualityLadderState, type QualityLadderState } from '../diagnostics/adaptiveRaymarchState';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { createQualityLadderState, type QualityLadderState } from '../runtime/adaptiveRaymarchState';
 
 const COST_SMOOTHING = 0.25;
 const STEP_DOWN_SIZING = 0.9;

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { normalizeLiveInputRuntimeStatus } from '#engine';
-import { dispatchControlsChange } from '../../host/controlsEvents';
+import { dispatchControlsChange } from '../../state/controlsEvents';
 import type { AuditNotice } from '../diagnostics/auditSnapshot';
 import type { PerformanceHudSnapshot } from './performanceHudSnapshot';
 import { RESET_PERF_METRICS_EVENT } from './renderLoop';

@@ -3,13 +3,13 @@ import {
   normalizeLiveInputRuntimeStatus,
   type RenderQualityProfile,
 } from '#engine';
-import { subscribeControlsChange } from '../../host/controlsEvents';
-import { resetAdaptiveRaymarchController } from '../diagnostics/adaptiveRaymarchState';
+import { resetTestReadiness } from '../../page/testReadiness';
+import { subscribeControlsChange } from '../../state/controlsEvents';
 import { installAuditFixtureAdapter } from '../diagnostics/auditFixture';
 import { DISABLED_AUDIT_NOTICE, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
 import { createRuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { installTailDiagnosticsApi } from '../diagnostics/tailDiagnostics';
-import { resetTestReadiness } from '../diagnostics/testReadiness';
+import { resetAdaptiveRaymarchController } from '../runtime/adaptiveRaymarchState';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import { applyLiveInputControls } from '../runtime/liveInputControls';
 import type { FrameInput } from './frame';

@@ -4,11 +4,11 @@ import type {
   CameraPose,
   LiveInputErrorCode,
   LiveInputUiState,
-  OutputMode,
   PerformanceProfile,
   RendererFeatureFrame,
   RenderQualityProfile,
 } from '#engine';
+import type { OutputMode } from '#shared';
 import type { AuditNotifier } from '../diagnostics/auditSnapshot';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
 import type { SurfaceControls } from '../runtime/controlApplication';

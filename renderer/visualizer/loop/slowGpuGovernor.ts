@@ -1,6 +1,6 @@
 import { MIN_PRESENTATION_RAYMARCH_STEPS } from '#engine';
-import { createQualityLadderState, type QualityLadderState } from '../diagnostics/adaptiveRaymarchState';
 import type { RuntimeDiagnostics, SlowGpuDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { createQualityLadderState, type QualityLadderState } from '../runtime/adaptiveRaymarchState';
 import {
   advanceLadder,
   feedLadderTiming,

@@ -3,11 +3,11 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import type { BufferGeometry, Group } from 'three/webgpu';
 import { AUDIO_FEATURE_AUTHORITY_ROLES } from '#engine';
 import { getAudioSession } from '../../audio/getAudioSession';
-import { useRaymarchInstrument } from '../diagnostics/useRaymarchInstrument';
 import { createFailureLog } from './failureLog';
 import { readRendererMode } from './frameDiagnostics';
 import { createRenderLoop } from './renderLoop';
 import type { RenderLoopProps } from './renderLoopProps';
+import { useRaymarchInstrument } from './useRaymarchInstrument';
 
 export interface RenderLoopHookOptions extends RenderLoopProps {
   /** The idle logo; without it there is nothing to play yet. */

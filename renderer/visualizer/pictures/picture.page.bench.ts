@@ -15,7 +15,7 @@ import { test } from 'vitest';
 import { readRecordedModel } from '../../../tests/sounds/recordedModel';
 import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
 import { createCymaticFieldCache } from '../field/cymaticFieldCache';
-import { createProbeRenderer } from '../field/shaderProbe';
+import { createProbeRenderer } from '../gpu/shaderProbe';
 import { createWebGpuPostPipeline } from '../post/postPipeline';
 import { createScreenPass, screenPassUv } from '../post/screenPass';
 import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';

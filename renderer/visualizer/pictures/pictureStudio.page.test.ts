@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readRecordedModel } from '../../../tests/sounds/recordedModel';
-import { PROBE_BACKENDS } from '../field/shaderProbe';
+import { PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { openPictureStudio } from './pictureStudio';
 
 const SIZE = 96;

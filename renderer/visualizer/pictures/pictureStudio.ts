@@ -6,7 +6,8 @@ import {
   UnsignedByteType,
   WebGPURenderer,
 } from 'three/webgpu';
-import type { CompleteAudioFeatureModel, OutputMode, VolumeShape } from '#engine';
+import type { CompleteAudioFeatureModel, VolumeShape } from '#engine';
+import type { OutputMode } from '#shared';
 import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
 import { createCymaticFieldCache } from '../field/cymaticFieldCache';
 import { applyOutputTopology } from '../post/outputTopology';

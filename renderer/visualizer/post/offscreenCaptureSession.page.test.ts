@@ -8,7 +8,7 @@ import {
 } from 'three/webgpu';
 import { expect, test } from 'vitest';
 import { createOctantTextures, describeObserverOctant } from '../field/observerOctant';
-import { createProbeRenderer } from '../field/shaderProbe';
+import { createProbeRenderer } from '../gpu/shaderProbe';
 import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';

@@ -1,6 +1,7 @@
 import { clamp, dot, exp, max, min, renderOutput, vec2, vec3, vec4 } from 'three/tsl';
 import type { Node, Renderer, TextureNode } from 'three/webgpu';
-import { DISPLAY_RADIANCE_DEFAULTS, type OutputMode } from '#engine';
+import { DISPLAY_RADIANCE_DEFAULTS } from '#engine';
+import type { OutputMode } from '#shared';
 
 const SCENE_SHARE = 0.95;
 const HALO_SHARE = 1 - SCENE_SHARE;

@@ -1,4 +1,5 @@
-import { normalizeOutputMode, OUTPUT_MODES, type OutputMode, RENDER_DEFAULTS } from '#engine';
+import { RENDER_DEFAULTS } from '#engine';
+import { normalizeOutputMode, OUTPUT_MODES, type OutputMode } from '#shared';
 import type { PostNodes, PostPipeline } from './postNodes';
 
 type TopologyKeyParts = {

@@ -1,5 +1,6 @@
 import type { MRTNode, RenderTarget, Texture, UniformNode } from 'three/webgpu';
-import type { OutputMode, RenderQualityProfile } from '#engine';
+import type { RenderQualityProfile } from '#engine';
+import type { OutputMode } from '#shared';
 
 /** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
 export type PostPipeline = {

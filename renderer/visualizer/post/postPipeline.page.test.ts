@@ -11,7 +11,7 @@ import {
   type WebGPURenderer,
 } from 'three/webgpu';
 import { expect, test, vi } from 'vitest';
-import { createProbeRenderer, PROBE_BACKENDS } from '../field/shaderProbe';
+import { createProbeRenderer, PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { toDisplayColor } from './displayTransform';
 import { applyOutputTopology } from './outputTopology';
 import { createWebGlFallbackPipeline, createWebGpuPostPipeline } from './postPipeline';

@@ -10,7 +10,7 @@ import {
   type TextureDataType,
   UnsignedByteType,
 } from 'three/webgpu';
-import { isSoftwareRenderer } from '../../host/softwareAdapter';
+import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 
 /** The formats in which a renderer passes its pictures from stage to stage fastest. */
 export type PostFormats = {

@@ -11,7 +11,6 @@ import {
   normalizePerformanceProfile,
   normalizeRaymarchStepCount,
   normalizeVolumeShape,
-  type OutputMode,
   type PerformanceProfile,
   REACTIVITY_DEFAULTS,
   REFERENCE_RAYMARCH_STEPS,
@@ -22,6 +21,7 @@ import {
   resolveStepCompensation,
   type VolumeShape,
 } from '#engine';
+import type { OutputMode } from '#shared';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';

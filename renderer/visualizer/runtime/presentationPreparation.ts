@@ -9,7 +9,7 @@ import {
   type RendererFeatureFrame,
   readErrorMessage,
 } from '#engine';
-import { type CompilingRenderer, queuePassCompilation } from '../field/passCompilation';
+import { type CompilingRenderer, queuePassCompilation } from '../gpu/passCompilation';
 import { compareRevisions, isStaleTopology, revokeRaymarchObservations } from './observationAdmission';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 import { uploadRaymarchFeatureFrame } from './raymarchTick';

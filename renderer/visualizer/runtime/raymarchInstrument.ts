@@ -2,11 +2,11 @@ import type { BufferGeometry, Camera, Renderer, Scene } from 'three/webgpu';
 import {
   type CompleteAudioFeatureModel,
   hasFeatureFrameRenderAuthority,
-  type OutputMode,
   type RendererFeatureFrame,
   SIMULATION_DEFAULTS,
   type VolumeShape,
 } from '#engine';
+import type { OutputMode } from '#shared';
 import { applyOutputTopology } from '../post/outputTopology';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
 import {

@@ -11,7 +11,7 @@ import {
 } from '#engine';
 import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
 import { createCymaticFieldCache } from '../field/cymaticFieldCache';
-import { type CompilingRenderer, withPreviousRenderTarget } from '../field/passCompilation';
+import { type CompilingRenderer, withPreviousRenderTarget } from '../gpu/passCompilation';
 import { createIdleLogoHologram } from '../volume/idleLogoHologram';
 import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';

@@ -1,7 +1,7 @@
 import { PerspectiveCamera, Scene } from 'three/webgpu';
 import { describe, expect, test, vi } from 'vitest';
 import { type CompleteAudioFeatureModel, createRendererFeatureFrame } from '#engine';
-import type { CompilingRenderer } from '../field/passCompilation';
+import type { CompilingRenderer } from '../gpu/passCompilation';
 import { createModelFixture, createTopologyFixture } from './featureModel.fixture';
 import { enqueueRaymarchObservation, revokeRaymarchObservations } from './observationAdmission';
 import { prepareRaymarchPresentation } from './presentationPreparation';

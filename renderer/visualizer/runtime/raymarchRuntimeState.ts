@@ -5,7 +5,6 @@ import type {
   CavityGeometry,
   RendererFeatureFrame,
 } from '#engine';
-import type { AdaptiveRaymarchHolder } from '../diagnostics/adaptiveRaymarchState';
 import type { FieldSourceSnapshot, FieldUploadResult } from '../field/fieldSourceRecords';
 import type { ObservationHistory } from '../field/observationHistory';
 import type {
@@ -16,6 +15,7 @@ import type {
 import type { IdleLogoHologram } from '../volume/idleLogoHologram';
 import type { RaymarchUniforms } from '../volume/raymarchUniforms';
 import type { RaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
+import type { AdaptiveRaymarchHolder } from './adaptiveRaymarchState';
 import type { PresentationPreparation } from './presentationPreparation';
 import type { ObservationDiscontinuity, RaymarchDebugSnapshot } from './raymarchDebugSnapshot';
 import type { IdleLogoMotionState, SceneMotionState } from './sceneMotionState';

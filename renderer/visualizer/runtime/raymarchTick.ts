@@ -9,7 +9,7 @@ import {
   type RendererFeatureFrame,
 } from '#engine';
 import type { FieldUploadResult } from '../field/fieldSourceRecords';
-import type { CompilingRenderer } from '../field/passCompilation';
+import type { CompilingRenderer } from '../gpu/passCompilation';
 import { enqueueRaymarchObservation, isStaleTopology } from './observationAdmission';
 import { buildRaymarchDebugSnapshot } from './raymarchDebugSnapshot';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';

@@ -1,8 +1,8 @@
 import { FloatType, PerspectiveCamera, RenderTarget, Scene, Vector3 } from 'three/webgpu';
 import { expect, test } from 'vitest';
 import { createOctantTextures, describeObserverOctant } from '../field/observerOctant';
-import { createProbeRenderer, PROBE_BACKENDS } from '../field/shaderProbe';
 import { spectralPaletteColor } from '../field/spectralPalette';
+import { createProbeRenderer, PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { type MarchedRay, marchRay } from './marchedRay';
 import { createPlasmaProfileLookup } from './plasmaProfileLookup';
 import { createRaymarchUniforms } from './raymarchUniforms';

@@ -1,4 +1,4 @@
-import type { DirectDisplayConfig } from '#engine';
+import type { DirectDisplayConfig } from '#shared';
 import type { FrameSize } from '../program/frameSize';
 
 /** A screen that the desktop knows, measured in its own coordinates. */

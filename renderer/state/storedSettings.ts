@@ -1,0 +1,112 @@
+import {
+  CONTROL_DEFINITIONS,
+  type ControlValues,
+  getDefaultControlValues,
+  isDefaultControlValue,
+  isRecord,
+  type LiveInputAcousticIntent,
+  type LiveInputAnalysisOverrides,
+  normalizeLiveInputAcousticIntent,
+  normalizeLiveInputAnalysisOverrides,
+  normalizePresetList,
+  type PersistedControls,
+  type PresetList,
+  type PresetRecord,
+  readPersistedControls,
+  serializePersistedControls,
+} from '#engine';
+import { type PageStorage, readStoredJson, writeStoredJson } from '../page/pageStorage';
+import { dispatchControlsCommand } from './controlsEvents';
+
+export const SETTINGS_STORAGE_KEY = 'tessel:settings';
+export const PRESETS_STORAGE_KEY = 'tessel:presets';
+export const RECALL_CAMERA_STORAGE_KEY = 'tessel:presets:recall-camera';
+
+/** What stands under the settings' key: the controls, and beside them what was chosen for single devices. */
+interface SettingsRecord extends PersistedControls {
+  liveInputAnalysisOverrides?: LiveInputAnalysisOverrides;
+}
+
+function readSettings(storage: PageStorage | null): Record<string, unknown> {
+  const record = readStoredJson(storage, SETTINGS_STORAGE_KEY);
+  return isRecord(record) ? record : {};
+}
+
+function writeSettings(
+  storage: PageStorage | null,
+  overrides: unknown,
+  controls: Readonly<Record<string, unknown>>,
+  explicitKeys: ReadonlySet<string>,
+): boolean {
+  const record: SettingsRecord = {
+    ...(overrides !== undefined && {
+      liveInputAnalysisOverrides: normalizeLiveInputAnalysisOverrides(overrides),
+    }),
+    ...serializePersistedControls(controls, CONTROL_DEFINITIONS, { explicitKeys }),
+  };
+  return writeStoredJson(storage, SETTINGS_STORAGE_KEY, record);
+}
+
+/** Every control as the user left it, and the keys of those that were set at all. */
+export function loadPersistedControls(storage: PageStorage | null): {
+  controls: ControlValues;
+  explicitKeys: Set<string>;
+} {
+  const { controls, explicitKeys } = readPersistedControls(readSettings(storage));
+  return { controls: { ...getDefaultControlValues(), ...controls }, explicitKeys };
+}
+
+export function savePersistedControls(
+  storage: PageStorage | null,
+  controls: Readonly<Record<string, unknown>>,
+  explicitKeys: ReadonlySet<string> = new Set(),
+): boolean {
+  return writeSettings(storage, readSettings(storage).liveInputAnalysisOverrides, controls, explicitKeys);
+}
+
+export function readStoredPresets(storage: PageStorage | null): PresetRecord[] {
+  return normalizePresetList(readStoredJson(storage, PRESETS_STORAGE_KEY));
+}
+
+export function writeStoredPresets(storage: PageStorage | null, presets: PresetList): boolean {
+  return writeStoredJson(storage, PRESETS_STORAGE_KEY, presets);
+}
+
+export function readRecallCameraPreference(storage: PageStorage | null): boolean {
+  return readStoredJson(storage, RECALL_CAMERA_STORAGE_KEY) === true;
+}
+
+export function readStoredAnalysisOverrides(storage: PageStorage | null): LiveInputAnalysisOverrides {
+  return normalizeLiveInputAnalysisOverrides(readSettings(storage).liveInputAnalysisOverrides);
+}
+
+export function writeStoredAnalysisOverrides(storage: PageStorage | null, overrides: unknown): boolean {
+  const { controls, explicitKeys } = readPersistedControls(readSettings(storage));
+  return writeSettings(storage, overrides ?? {}, controls, explicitKeys);
+}
+
+export function readStoredAcousticIntent(storage: PageStorage | null): LiveInputAcousticIntent {
+  const settings = readSettings(storage);
+  const { controls } = readPersistedControls(settings);
+  return normalizeLiveInputAcousticIntent(
+    controls.liveInputAcousticIntent ?? settings.liveInputAcousticIntent,
+  );
+}
+
+/** Stores what the microphone listens for, and tells the page's controls store, which would else write its own copy over it. */
+export function writeStoredAcousticIntent(storage: PageStorage | null, intent: unknown): boolean {
+  const key = 'liveInputAcousticIntent';
+  const value = normalizeLiveInputAcousticIntent(intent);
+  const settings = readSettings(storage);
+  const { controls, explicitKeys } = readPersistedControls(settings);
+  if (isDefaultControlValue(key, value)) explicitKeys.delete(key);
+  else explicitKeys.add(key);
+  const written = writeSettings(
+    storage,
+    settings.liveInputAnalysisOverrides,
+    { ...controls, [key]: value },
+    explicitKeys,
+  );
+  dispatchControlsCommand({ key, value, persistMode: 'immediate' });
+  return written;
+}

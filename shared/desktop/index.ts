@@ -1,0 +1,4 @@
+export * from './desktopApi';
+export * from './desktopChannels';
+export * from './desktopPublicConfig';
+export * from './makerAddresses';
