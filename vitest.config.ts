@@ -31,6 +31,9 @@ export default defineConfig({
           include: [`*/**/*.${kind}.{ts,tsx}`],
           exclude: [...ignored, '**/*.page.*', 'tests/**'],
           sequence: { groupOrder: 0 },
+          // Shared imports take a quarter of the time; so a test leaves no global changed.
+          pool: 'threads',
+          isolate: false,
           // Long calculations take their time on a crowded machine.
           testTimeout: 60_000,
         },
