@@ -1,0 +1,76 @@
+import { chmodSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
+import type { ProgramFrame } from './contract';
+import { createFrameFolder, removeFrameFolder } from './frameFolder';
+import { type AnnouncedFrame, FRAME_HEADER_BYTES, isAlive, PROGRAMS_FOLDER } from './programReceiver';
+
+/** The program under a name that other programs of this user can find. Their number and speed cost it nothing. */
+export interface PublicationServer {
+  readonly identity: string;
+  hasClients(): boolean;
+  publish(program: ProgramFrame, pixels: Uint8Array): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** While one file is written, others are still being read. */
+const FILES = 3;
+let lastServer = 0;
+
+function prepareProgramsFolder() {
+  mkdirSync(PROGRAMS_FOLDER, { recursive: true, mode: 0o700 });
+  chmodSync(PROGRAMS_FOLDER, 0o700);
+  for (const name of readdirSync(PROGRAMS_FOLDER))
+    if (!isAlive(name)) rmSync(join(PROGRAMS_FOLDER, name), { force: true });
+}
+
+export async function openPublicationServer(serverName: string): Promise<PublicationServer> {
+  const identity = `${serverName}.${process.pid}.${++lastServer}`;
+  const clients = new Set<Socket>();
+  let newest: string | null = null;
+  const server = createServer((client) => {
+    clients.add(client);
+    client.on('error', () => {});
+    client.on('close', () => clients.delete(client));
+    client.resume();
+    if (newest) client.write(newest);
+  });
+  const address =
+    process.platform === 'win32' ? `\\\\.\\pipe\\tessel-${identity}` : join(PROGRAMS_FOLDER, identity);
+  if (process.platform !== 'win32') prepareProgramsFolder();
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(address, resolve);
+  });
+
+  const folder = createFrameFolder();
+  const paths = Array.from({ length: FILES }, (_, index) => join(folder, `program-${index}`));
+  const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, 'wx', 0o600)));
+  const header = Buffer.alloc(FRAME_HEADER_BYTES);
+  let turn = 0;
+
+  return {
+    identity,
+    hasClients: () => clients.size > 0,
+    async publish({ width, height, frameSequence }, pixels) {
+      turn = (turn + 1) % FILES;
+      const file = files[turn]!;
+      // Readers look at the number before and after they read: 0 while the picture is half written.
+      header.writeBigUInt64LE(0n);
+      await file.write(header, 0, header.length, 0);
+      await file.write(pixels, 0, pixels.length, header.length);
+      header.writeBigUInt64LE(BigInt(frameSequence));
+      await file.write(header, 0, header.length, 0);
+      const frame: AnnouncedFrame = { path: paths[turn]!, width, height, frameSequence };
+      newest = `${JSON.stringify(frame)}\n`;
+      // Whoever hasn't read the last line hears of a later frame.
+      for (const client of clients) if (client.writableLength === 0) client.write(newest);
+    },
+    async close() {
+      for (const client of clients) client.destroy();
+      await new Promise((resolve) => server.close(resolve));
+      await Promise.all(files.map((file) => file.close()));
+      removeFrameFolder(folder);
+    },
+  };
+}
