@@ -4,5 +4,6 @@ export * from './automationValue';
 export * from './midiMappings';
 export * from './oscQueryNamespace';
 export * from './parameterAutomationConfig';
+export * from './parameterAutomationStatus';
 export * from './performerAutomationCommand';
 export * from './performerEndpoints';

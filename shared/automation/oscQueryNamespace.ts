@@ -18,6 +18,8 @@ import {
 export const OSC_QUERY_CONTROL_ROOT = '/tessel/control';
 /** Under this name the address space is found on the network. */
 export const PARAMETER_AUTOMATION_OSC_QUERY_SERVICE_NAME = 'Tessel Parameter Automation';
+export const PARAMETER_AUTOMATION_OSC_QUERY_SERVICE_TYPE = 'oscjson';
+export const PARAMETER_AUTOMATION_OSC_QUERY_SERVICE_FULL_TYPE = '_oscjson._tcp';
 
 /** What one argument may be: a range, or one of several values. */
 export interface OscQueryRange {
