@@ -65,9 +65,13 @@ export function parseOutputHelperStdioLine(line: string): OutputHelperMessage | 
   }
 }
 
-/** Takes the text of one stream as it comes, in pieces cut anywhere, and hands on the messages in it. */
+/**
+ * Takes the text of one stream as it comes, in pieces cut anywhere, and hands on the messages in it. `onOther` hears
+ * the lines that have nothing of a message, each with its end.
+ */
 export function createHelperLineReader(
   onMessage: (message: OutputHelperMessage) => void,
+  onOther?: (line: string) => void,
 ): (text: string) => void {
   let unfinished = '';
   return (text) => {
@@ -77,6 +81,7 @@ export function createHelperLineReader(
     for (const line of lines) {
       const message = parseOutputHelperStdioLine(line);
       if (message) onMessage(message);
+      else if (!line.includes(OUTPUT_HELPER_STDIO_PREFIX)) onOther?.(`${line}\n`);
     }
   };
 }
