@@ -57,6 +57,8 @@ export interface HelperChildProcessRuntime {
    * Ends the current child, asking first and ever more firmly after that; once for each child. False without one.
    */
   shutdown(): Promise<boolean>;
+  /** The shutdown that the current child is in, or null. */
+  getShutdown(): Promise<boolean> | null;
 }
 
 export interface HelperChildProcessOptions {
@@ -206,6 +208,7 @@ export function createHelperChildProcessRuntime({
       if (ending?.child !== current) ending = { child: current, done: end(current) };
       return ending.done;
     },
+    getShutdown: () => (current && ending?.child === current ? ending.done : null),
   };
 }
 

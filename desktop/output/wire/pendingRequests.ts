@@ -1,3 +1,5 @@
+import { createDeferred, type Deferred } from '#engine';
+
 /** Requests that the other process still has to answer, under numbers that are never used twice. */
 export interface PendingRequests {
   /**
@@ -12,14 +14,15 @@ export interface PendingRequests {
 }
 
 export function createPendingRequests(): PendingRequests {
-  const pending = new Map<unknown, { resolve(result: unknown): void; reject(failure: Error): void }>();
+  const pending = new Map<unknown, Deferred<unknown>>();
   let lastRequestId = 0;
 
   return {
     ask(send) {
       const requestId = ++lastRequestId;
-      const answer = new Promise((resolve, reject) => pending.set(requestId, { resolve, reject }));
-      if (send(requestId)) return answer;
+      const answer = createDeferred<unknown>();
+      pending.set(requestId, answer);
+      if (send(requestId)) return answer.promise;
       pending.delete(requestId);
       return null;
     },
