@@ -7,13 +7,7 @@ import { beginFrameDiagnostics } from './frameDiagnostics';
 import { restsInSoftware } from './frameQuality';
 import { type LoopContext, replaceControls } from './loopContext';
 import { createPerformanceHudState, publishPerformanceHudSnapshot } from './performanceFeeds';
-import {
-  canShowIdleLogo,
-  isCameraRenderDue,
-  isPacing,
-  shouldAdvanceFrame,
-  shouldRenderPacedFrame,
-} from './renderDecision';
+import { canShowIdleLogo, shouldAdvanceFrame } from './renderDecision';
 import { timeStage } from './stageTiming';
 
 /** A software adapter spends all of the processor on what it draws, so a resting logo is drawn less often. */
@@ -27,13 +21,13 @@ export function beginFrame(
   diagnostics: RuntimeDiagnostics,
   isPreparing: boolean,
 ): Frame | null {
-  const { props, requestFrame } = context;
+  const { props, requestFrame, pacing, cameraGesture, presentations } = context;
   const { runtimeState } = instrument;
   const startedAtMs = performance.now();
   const hasDrainedControls = !isPreparing && takeQueuedControls(context);
   const pipeline = props.ensurePipeline();
   if (!isPreparing) takeLiveControls(context);
-  takeCameraSignal(context);
+  cameraGesture.follow(props.localCameraRenderSignalRef?.current);
 
   const isExternalConsumer = props.audioFeatureAuthorityRole === 'external-consumer';
   const candidate = isExternalConsumer ? props.externalFrameRef?.current : null;
@@ -43,11 +37,7 @@ export function beginFrame(
     ? context.externalClock.read({ externalFrameState: externalFrame })
     : context.sessionClock.read({ elapsedSeconds: input.elapsedSeconds });
 
-  const pacingFps = resolvePacingFps(context, instrument, isExternalConsumer);
-  if (!isPacing(pacingFps)) context.accumulatedPacedDelta = 0;
-  else if (Number.isFinite(clock.deltaTime) && clock.deltaTime > 0) {
-    context.accumulatedPacedDelta += clock.deltaTime;
-  }
+  pacing.advance(clock.deltaTime, isExternalConsumer ? null : resolvePacingFps(context, instrument));
 
   const { suppressPlaybackTelemetryActive } = beginFrameDiagnostics({
     surfaceSize: input.surfaceSize,
@@ -98,16 +88,12 @@ export function beginFrame(
   if (prepared?.pending) requestFrame();
 
   const hasPrepareAdvanced = prepared?.pending === true || prepared?.activated === true;
-  const { presentationRequested } = context;
-  const cameraRenderDue = isCameraRenderDue(
-    context.pendingCameraSignal,
-    context.lastCameraRenderAtMs,
-    performance.now(),
-  );
+  const { isRequested } = presentations;
+  const cameraRenderDue = cameraGesture.isDue(performance.now());
   const mustRender = hasPrepareAdvanced || cameraRenderDue || hasDrainedControls;
   const isWanted = isExternalConsumer
-    ? externalFrame !== null || mustRender || isExternalFrameLost || presentationRequested
-    : mustRender || shouldRenderPacedFrame(context.pacing, pacingFps, performance.now());
+    ? externalFrame !== null || mustRender || isExternalFrameLost || isRequested
+    : mustRender || pacing.isDue(performance.now());
   const hasQueuedObservations =
     !runtimeState.presentationFailure && (runtimeState.observationHistory?.read().queued ?? 0) > 0;
   const mayAdvance = shouldAdvanceFrame({
@@ -115,29 +101,29 @@ export function beginFrame(
     hasExternalFrame: externalFrame !== null,
     clockAdvances: clock.shouldAdvance,
     controlsChanged: applied.controlsChanged,
-    force: mustRender || isExternalFrameLost || hasQueuedObservations || presentationRequested,
+    force: mustRender || isExternalFrameLost || hasQueuedObservations || isRequested,
   });
   if (!isWanted || !mayAdvance) return null;
 
-  if (context.pendingCameraSignal) {
-    context.pendingCameraSignal = null;
-    context.lastCameraRenderAtMs = performance.now();
-  }
-  const deltaTime = isPacing(pacingFps) ? context.accumulatedPacedDelta : clock.deltaTime;
-  context.accumulatedPacedDelta = 0;
+  cameraGesture.drawn(performance.now());
   return {
     input,
     instrument,
     diagnostics,
     clock,
     startedAtMs,
-    preparation: runtimeState.preparation,
-    resourcesReady: prepared?.resourcesReady === true,
-    isAskedFor: presentationRequested || hasDrainedControls || cameraRenderDue,
+    presentation: {
+      runtimeState,
+      preparation: runtimeState.preparation,
+      resourcesReady: prepared?.resourcesReady === true,
+      controlsVersion: props.structuralControlVersion ?? 0,
+      liveControlVersion: context.lastLiveControlVersion,
+    },
+    isAskedFor: isRequested || hasDrainedControls || cameraRenderDue,
     externalFrame,
     isExternalConsumer,
     isExternalFrameLost,
-    deltaTime,
+    deltaTime: pacing.takeDeltaTime(clock.deltaTime),
     applied,
     pipeline,
     postNodes: props.postNodesRef.current,
@@ -146,16 +132,8 @@ export function beginFrame(
 }
 
 /** The first idle frame is shown before anything compiles. */
-function isFirstFrame(
-  { lastCompletedPresentation }: LoopContext,
-  { runtimeState }: RaymarchInstrument,
-): boolean {
-  return (
-    !runtimeState.preparation &&
-    !runtimeState.preparedPresentationKey &&
-    lastCompletedPresentation?.runtimeState !== runtimeState
-  );
-}
+const isFirstFrame = ({ presentations }: LoopContext, { runtimeState }: RaymarchInstrument): boolean =>
+  !runtimeState.preparation && !runtimeState.preparedPresentationKey && !presentations.hasShown(runtimeState);
 
 function takeQueuedControls(context: LoopContext): boolean {
   const change = context.controlsQueue.drain();
@@ -171,23 +149,8 @@ function takeLiveControls(context: LoopContext): void {
   replaceControls(context, controlsRef.current ?? context.appliedControls);
 }
 
-function takeCameraSignal(context: LoopContext): void {
-  const signal = context.props.localCameraRenderSignalRef?.current;
-  if (!signal || !Number.isInteger(signal.version) || signal.version <= context.lastCameraSignalVersion)
-    return;
-  context.lastCameraSignalVersion = signal.version;
-  context.pendingCameraSignal = { version: signal.version, phase: signal.phase ?? 'change' };
-}
-
-function resolvePacingFps(
-  context: LoopContext,
-  instrument: RaymarchInstrument,
-  isExternalConsumer: boolean,
-): number | null {
-  if (isExternalConsumer) return null;
-  const { props } = context;
-  return props.framePacingFps ?? (restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null);
-}
+const resolvePacingFps = (context: LoopContext, instrument: RaymarchInstrument): number | null =>
+  context.props.framePacingFps ?? (restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null);
 
 function feedPerformanceHud(context: LoopContext, diagnostics: RuntimeDiagnostics): void {
   const { uiInteraction: interaction, performanceHudState, appliedControls, props } = context;

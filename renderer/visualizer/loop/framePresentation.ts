@@ -2,12 +2,12 @@ import type { RendererFeatureFrame } from '#engine';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { readObservationArrivalMs } from '../runtime/observationAdmission';
-import type { PresentationPreparation } from '../runtime/presentationPreparation';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { ClockReading } from './frameClocks';
 import type { FrameReceipt, RenderedObservation } from './frameReceipt';
 import { recordFrameCompletion } from './frameTiming';
 import type { LoopContext } from './loopContext';
+import type { Presentation } from './presentationLog';
 
 /** What the draw of a frame needs to know of the frame so far. */
 export interface DrawableFrame {
@@ -15,8 +15,7 @@ export interface DrawableFrame {
   readonly diagnostics: RuntimeDiagnostics;
   readonly clock: ClockReading;
   readonly startedAtMs: number;
-  readonly preparation: PresentationPreparation | null;
-  readonly resourcesReady: boolean;
+  readonly presentation: Presentation;
   /** Somebody is waiting for this very frame. */
   readonly isAskedFor: boolean;
 }
@@ -43,13 +42,12 @@ function readSoundTimeMs({ topology, observation }: RendererFeatureFrame): numbe
   return arrivedAtMs && arrivedAtMs - (1000 * observation.preparationDelayFrames) / topology.sampleRate;
 }
 
-function buildReceipt(context: LoopContext, frame: DrawableFrame): FrameReceipt {
-  const { props, renderProfileRef } = context;
-  const { runtimeState } = frame.instrument;
+function buildReceipt({ props, renderProfileRef }: LoopContext, frame: DrawableFrame): FrameReceipt {
+  const { runtimeState, resourcesReady, controlsVersion, liveControlVersion } = frame.presentation;
   const position = props.camera?.position;
   return {
-    ...(props.liveControlSignalRef ? { liveControlVersion: context.lastLiveControlVersion } : {}),
-    preparation: { ready: frame.resourcesReady, controlsVersion: props.structuralControlVersion ?? 0 },
+    ...(props.liveControlSignalRef ? { liveControlVersion } : {}),
+    preparation: { ready: resourcesReady, controlsVersion },
     frameSequence: frame.clock.frameSequence,
     qualityPreset: renderProfileRef.current?.qualityPreset ?? null,
     renderedObservation: runtimeState.volumeMesh.visible
@@ -67,29 +65,19 @@ export function produceEmptyFrame(context: LoopContext): void {
 
 /** Draws a frame and reports it when it is finished. */
 export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: () => void): void {
-  const { props, producer } = context;
-  const { instrument, diagnostics, clock, startedAtMs, preparation, resourcesReady } = frame;
-  const { runtimeState } = instrument;
+  const { props, producer, presentations } = context;
+  const { instrument, diagnostics, clock, startedAtMs, presentation } = frame;
 
-  const last = context.lastCompletedPresentation;
-  const isAlreadyPresented =
-    last !== null &&
-    last.runtimeState === runtimeState &&
-    last.controlsVersion === (props.structuralControlVersion ?? 0) &&
-    last.preparation === preparation &&
-    last.resourcesReady === resourcesReady;
-  if (props.presentationEnabled === false && isAlreadyPresented && !frame.isAskedFor) {
-    context.presentationSkipped = true;
+  if (props.presentationEnabled === false && !frame.isAskedFor && presentations.isShown(presentation)) {
+    presentations.skip();
     produceEmptyFrame(context);
     return;
   }
-  if (context.presentationSkipped) {
-    cutTemporalHistoryForContent(props.postNodesRef.current);
-    context.presentationSkipped = false;
-  }
+  if (presentations.endSkip()) cutTemporalHistoryForContent(props.postNodesRef.current);
 
   const receipt = buildReceipt(context, frame);
-  const shownSince = receipt.renderedObservation && readSoundTimeMs(runtimeState.lastBakedFeatureFrame!);
+  const shownSince =
+    receipt.renderedObservation && readSoundTimeMs(presentation.runtimeState.lastBakedFeatureFrame!);
   void producer.produce({
     render() {
       diagnostics.lastFrameStartedAtMs = startedAtMs;
@@ -101,12 +89,7 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
     onFrame: props.onOutputCompositorFrame,
     receipt,
     onStageRender() {
-      context.lastCompletedPresentation = {
-        runtimeState,
-        controlsVersion: receipt.preparation.controlsVersion,
-        preparation,
-        resourcesReady: receipt.preparation.ready,
-      };
+      presentations.complete(presentation);
       const completedAtMs = performance.now();
       receipt.timing.completedAtMs = completedAtMs;
       if (context.runtimeDiagnosticsRef.current === diagnostics) {

@@ -31,7 +31,7 @@ export function govern(context: LoopContext, { instrument, diagnostics, input }:
     backlogSeconds: waiting * hopSize,
     stepBudget: Math.round(appliedControls.raymarchSteps ?? RAYMARCH_DEFAULTS.raymarchSteps),
     fullPixels: countPixels(input),
-    counts: topology !== null && !context.hasRested,
+    counts: topology !== null && !context.presentations.hasRested,
   });
   const { rung, reason, targetFps } = governor;
   runtimeState.observationMerging.enabled = rung !== null;

@@ -39,7 +39,7 @@ export function renderFailClosed(context: LoopContext, frame: Frame): void {
   }
   if (frame.isExternalConsumer) {
     context.externalClock.reset();
-    context.presentationRequested = false;
+    context.presentations.serveRequest();
   }
   publishPerformanceSnapshot(diagnostics, { force: frame.isExternalFrameLost });
 }
@@ -63,7 +63,7 @@ export function renderFeatureFrame(
       renderProfile: renderProfileRef.current,
       effectiveFrame,
       runtimeDiagnostics: diagnostics,
-      counts: !context.hasRested,
+      counts: !context.presentations.hasRested,
     });
   describeRendering(context, frame, effectiveFrame, steps);
 
@@ -73,7 +73,7 @@ export function renderFeatureFrame(
       time: clock.time,
     });
   }
-  context.presentationRequested = false;
+  context.presentations.serveRequest();
 
   const { materialOutputVisible: wasVisible, preparationPending: wasPending } = diagnostics.render;
   const hadPausedObservations =
@@ -234,7 +234,7 @@ function draw(
     readonly resumedFromVisualIdle?: boolean;
   },
 ): void {
-  const { props, pictureSignature } = context;
+  const { props, pictureSignature, presentations } = context;
   const { instrument, diagnostics, pipeline, postNodes, input, applied } = frame;
   const isUnchanged = pictureSignature.isUnchanged({
     runtimeState: instrument.runtimeState,
@@ -246,15 +246,15 @@ function draw(
       frame.isAskedFor ||
       applied.controlsChanged ||
       output.contentChanged === true ||
-      !hasSamePresentation(context, frame),
+      !presentations.isShown(frame.presentation),
   });
   if (isUnchanged) {
     diagnostics.unchangedFrameCount += 1;
-    context.hasRested = true;
+    presentations.rest();
     return;
   }
-  if (context.hasRested) forgetRest(diagnostics, frame.startedAtMs);
-  context.hasRested = false;
+  if (presentations.hasRested) forgetRest(diagnostics, frame.startedAtMs);
+  presentations.endRest();
   timeStage(diagnostics, 'pipelineRenderMs', () => {
     const { gl: renderer } = props;
     if (!pipeline) {
@@ -267,15 +267,6 @@ function draw(
     describeTopology(diagnostics, postNodes);
     presentFrame(context, frame, () => instrument.renderPipeline({ renderer, pipeline, postNodes }));
   });
-}
-
-/** Whether what was shown last was drawn with the same resources. */
-function hasSamePresentation({ lastCompletedPresentation: last }: LoopContext, frame: Frame): boolean {
-  return (
-    last?.runtimeState === frame.instrument.runtimeState &&
-    last.preparation === frame.preparation &&
-    last.resourcesReady === frame.resourcesReady
-  );
 }
 
 /** The time in which nothing was drawn because nothing had changed is no frame time. */

@@ -11,19 +11,20 @@ import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { whenFrameShown } from '../gpu/createVisualizerRenderer';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import type { FeatureSource } from '../runtime/featureSource';
-import type { PresentationPreparation } from '../runtime/presentationPreparation';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
-import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
+import { createCameraGesture } from './cameraGesture';
 import { transferCanvasToCompositor } from './canvasTransfer';
 import { createControlsChangeQueue } from './controlsChangeQueue';
 import { createFailureLog } from './failureLog';
 import { createFeatureViewResolver } from './featureView';
 import type { FrameInput } from './frame';
 import { createExternalFrameClock, createSessionFrameClock } from './frameClocks';
+import { createFramePacing } from './framePacing';
 import { createFrameProducer } from './frameProducer';
 import { createPerformanceHudState } from './performanceFeeds';
 import { createPictureSignature } from './pictureSignature';
-import type { CameraRenderSignal, RenderLoopProps } from './renderLoopProps';
+import { createPresentationLog } from './presentationLog';
+import type { RenderLoopProps } from './renderLoopProps';
 import { createSlowGpuGovernor } from './slowGpuGovernor';
 
 /** The memories of a surface that outlive its instrument, kept by whoever mounts the loop. */
@@ -40,14 +41,6 @@ export interface RenderLoopOptions extends RenderLoopRefs {
   /** Asks the canvas for another frame callback. */
   readonly requestFrame: () => void;
   readonly props: RenderLoopProps;
-}
-
-/** A frame that reached the screen: what it had prepared and which structural controls it had applied. */
-export interface CompletedPresentation {
-  readonly runtimeState: RaymarchRuntimeState;
-  readonly controlsVersion: number;
-  readonly preparation: PresentationPreparation | null;
-  readonly resourcesReady: boolean;
 }
 
 /** Everything that one render loop remembers between frames and page events. */
@@ -82,22 +75,14 @@ export function createLoopContext(options: RenderLoopOptions) {
     governor: createSlowGpuGovernor(),
     pictureSignature: createPictureSignature(),
 
-    pacing: { nextRenderDueAtMs: Number.NEGATIVE_INFINITY },
-    accumulatedPacedDelta: 0,
-    presentationRequested: false,
-    presentationSkipped: false,
+    pacing: createFramePacing(),
+    cameraGesture: createCameraGesture(),
+    presentations: createPresentationLog(),
     /** The display's last call, when the GPU was still busy with the frame before. */
     missedCallback: null as { readonly input: FrameInput; readonly atMs: number } | null,
     onFrameFinished: () => {},
-    /** Frames were left out since the last drawn one: nothing had changed, or nobody could see them. */
-    hasRested: false,
     /** Share of the canvas's own size at which frames are drawn. */
     canvasShare: 1,
-    lastCompletedPresentation: null as CompletedPresentation | null,
-
-    lastCameraSignalVersion: 0,
-    pendingCameraSignal: null as CameraRenderSignal | null,
-    lastCameraRenderAtMs: Number.NEGATIVE_INFINITY,
 
     performanceHudState: createPerformanceHudState(),
     uiInteraction: { holdUntilMs: 0, lastSource: null as string | null, lastKind: null as string | null },

@@ -53,7 +53,7 @@ export function createRenderLoop(options: RenderLoopOptions): RenderLoop {
   context.onFrameFinished = () => startMissedFrame(context);
 
   function requestPresentation() {
-    context.presentationRequested = true;
+    context.presentations.request();
     requestFrame();
   }
 
@@ -158,7 +158,7 @@ function followVisibility(context: LoopContext): () => void {
   return listen('document', 'visibilitychange', () => {
     note();
     // A hidden page draws nothing, and that is no frame that took so long.
-    context.hasRested = true;
+    context.presentations.rest();
   });
 }
 
