@@ -22,8 +22,5 @@ export function createControlsChangeQueue() {
       pending = null;
       return drained;
     },
-    clear() {
-      pending = null;
-    },
   };
 }

@@ -5,12 +5,16 @@ import type { Frame, FrameInput } from './frame';
 import type { ClockReading } from './frameClocks';
 import { beginFrameDiagnostics } from './frameDiagnostics';
 import { restsInSoftware } from './frameQuality';
+import { forgetRest } from './frameTiming';
 import { type LoopContext, replaceControls } from './loopContext';
 import { createPerformanceHudState, publishPerformanceHudSnapshot } from './performanceFeeds';
 import { canShowIdleLogo, shouldAdvanceFrame } from './renderDecision';
 import { timeStage } from './stageTiming';
 
-/** A software adapter spends all of the processor on what it draws, so a resting logo is drawn less often. */
+/**
+ * A software adapter spends all of the processor on what it draws, so a resting logo is drawn less often; but never
+ * on a canvas that calls only when somebody asks, who would not ask again.
+ */
 const SOFTWARE_IDLE_FPS = 15;
 
 /** Takes in what has changed since the last frame; null when nothing needs drawing. */
@@ -37,7 +41,7 @@ export function beginFrame(
     ? context.externalClock.read({ externalFrameState: externalFrame })
     : context.sessionClock.read({ elapsedSeconds: input.elapsedSeconds });
 
-  pacing.advance(clock.deltaTime, isExternalConsumer ? null : resolvePacingFps(context, instrument));
+  pacing.advance(clock.deltaTime, isExternalConsumer ? null : resolvePacingFps(context, input, instrument));
 
   const { suppressPlaybackTelemetryActive } = beginFrameDiagnostics({
     surfaceSize: input.surfaceSize,
@@ -103,7 +107,10 @@ export function beginFrame(
     controlsChanged: applied.controlsChanged,
     force: mustRender || isExternalFrameLost || hasQueuedObservations || isRequested,
   });
-  if (!isWanted || !mayAdvance) return null;
+  if (!isWanted || !mayAdvance) {
+    if (isExternalConsumer) forgetRest(diagnostics, startedAtMs);
+    return null;
+  }
 
   cameraGesture.drawn(performance.now());
   return {
@@ -149,8 +156,14 @@ function takeLiveControls(context: LoopContext): void {
   replaceControls(context, controlsRef.current ?? context.appliedControls);
 }
 
-const resolvePacingFps = (context: LoopContext, instrument: RaymarchInstrument): number | null =>
-  context.props.framePacingFps ?? (restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null);
+function resolvePacingFps(
+  context: LoopContext,
+  { freeRunning }: FrameInput,
+  instrument: RaymarchInstrument,
+): number | null {
+  const idleFps = freeRunning && restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null;
+  return context.props.framePacingFps ?? idleFps;
+}
 
 function feedPerformanceHud(context: LoopContext, diagnostics: RuntimeDiagnostics): void {
   const { uiInteraction: interaction, performanceHudState, appliedControls, props } = context;

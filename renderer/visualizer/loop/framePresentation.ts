@@ -107,6 +107,9 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
     onError(error) {
       context.pictureSignature.forget();
       context.logFailure(error);
+      // Whoever waits for this frame gets the next one.
+      presentations.request();
+      context.requestFrame();
     },
   });
 }

@@ -12,13 +12,11 @@ import type { Frame } from './frame';
 import { copyResponseEnvelopes, recordFieldSourceCounters, recordModalFreshness } from './frameDiagnostics';
 import { presentFrame, produceEmptyFrame } from './framePresentation';
 import { govern } from './frameQuality';
+import { forgetRest } from './frameTiming';
 import type { LoopContext } from './loopContext';
 import { publishPerformanceSnapshot } from './performanceFeeds';
 import type { FrameState } from './renderLoopProps';
 import { timeStage } from './stageTiming';
-
-/** Shorter rests belong to the rhythm: a fast display shows some steps of the sound twice. */
-const REST_MS = 250;
 
 /** Draws a frame without any sound that may be shown. */
 export function renderFailClosed(context: LoopContext, frame: Frame): void {
@@ -253,7 +251,7 @@ function draw(
     presentations.rest();
     return;
   }
-  if (presentations.hasRested) forgetRest(diagnostics, frame.startedAtMs);
+  if (presentations.hasRested || !input.freeRunning) forgetRest(diagnostics, frame.startedAtMs);
   presentations.endRest();
   timeStage(diagnostics, 'pipelineRenderMs', () => {
     const { gl: renderer } = props;
@@ -267,12 +265,4 @@ function draw(
     describeTopology(diagnostics, postNodes);
     presentFrame(context, frame, () => instrument.renderPipeline({ renderer, pipeline, postNodes }));
   });
-}
-
-/** The time in which nothing was drawn because nothing had changed is no frame time. */
-function forgetRest(diagnostics: RuntimeDiagnostics, startedAtMs: number): void {
-  const { lastCompletedFrameAtMs } = diagnostics;
-  if (lastCompletedFrameAtMs === null || startedAtMs - lastCompletedFrameAtMs < REST_MS) return;
-  diagnostics.lastCompletedFrameAtMs = null;
-  diagnostics.lastFrameStartedAtMs = null;
 }

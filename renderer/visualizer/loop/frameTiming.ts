@@ -3,6 +3,9 @@ import { LONG_FRAME_MS, type RuntimeDiagnostics } from '../diagnostics/runtimeDi
 const RECENT_LONG_FRAMES = 8;
 const SMOOTHING = 0.25;
 
+/** Shorter rests belong to the rhythm: a fast display shows some steps of the sound twice. */
+const REST_MS = 250;
+
 const DROP_BINS = [
   [16.7, 'framesOver16_7Ms'],
   [25, 'framesOver25Ms'],
@@ -61,4 +64,12 @@ export function recordFrameCompletion(
     diagnostics.averageFrameTimeMs +=
       (frameTimeMs - diagnostics.averageFrameTimeMs) / diagnostics.activeFrameCount;
   }
+}
+
+/** The time in which nothing was drawn because nothing had changed is no frame time. */
+export function forgetRest(diagnostics: RuntimeDiagnostics, startedAtMs: number): void {
+  const { lastCompletedFrameAtMs } = diagnostics;
+  if (lastCompletedFrameAtMs === null || startedAtMs - lastCompletedFrameAtMs < REST_MS) return;
+  diagnostics.lastCompletedFrameAtMs = null;
+  diagnostics.lastFrameStartedAtMs = null;
 }

@@ -24,13 +24,17 @@ export const heard = (frameId: number, change = {}) =>
   createModelFixture({ frameId, endSample: frameId * 800, ...change }, topology);
 
 /** A loop over a runtime that keeps its books but draws nothing, on a canvas whose callbacks the test makes. */
-export function createSurface(props: Partial<RenderLoopProps> = {}) {
+export function createSurface(
+  props: Partial<RenderLoopProps> = {},
+  backend: object = { device: { adapterInfo: {}, queue: { onSubmittedWorkDone: async () => {} } } },
+) {
   const scene = new Scene();
   const camera = new PerspectiveCamera();
   const runtime = createRuntimeStateFixture();
   const runtimeState = runtime.state;
   scene.add(runtimeState.points);
   let drawn = 0;
+  let askedFor = 0;
   const applied: SurfaceControls[] = [];
   let controlsVersion = 0;
   let appliedVersion = -1;
@@ -65,7 +69,7 @@ export function createSurface(props: Partial<RenderLoopProps> = {}) {
 
   const gl = {
     initialized: true,
-    backend: { device: { adapterInfo: {}, queue: { onSubmittedWorkDone: async () => {} } } },
+    backend,
     domElement: { width: 64, height: 64 },
     getPixelRatio: () => 1,
     setPixelRatio: () => {},
@@ -112,7 +116,7 @@ export function createSurface(props: Partial<RenderLoopProps> = {}) {
     runtimeDiagnosticsRef,
     lastLiveInputRuntimeStatusRef: { current: null },
     lastAudioIssueSignatureRef: { current: null },
-    requestFrame: () => {},
+    requestFrame: () => void askedFor++,
     props: allProps,
   });
   /** Runs display frames; answers how many of them were drawn. */
@@ -135,6 +139,8 @@ export function createSurface(props: Partial<RenderLoopProps> = {}) {
   return {
     loop,
     frames,
+    /** How often the loop has asked its canvas for another callback. */
+    countRequests: () => askedFor,
     sound,
     receipts,
     states,

@@ -166,7 +166,9 @@ function resetSurface(context: LoopContext, callbacks: SurfaceCallbacks): void {
   context.externalClock.reset();
   context.lastLiveInputRuntimeStatusRef.current = null;
   resetDiagnostics(context);
-  context.controlsQueue.clear();
+  // What the next surface has to apply is what holds now, not what was waiting for this one.
+  context.controlsQueue.enqueue(context.props.controlsRef.current ?? {}, 'surface-reset');
+  context.requestFrame();
   callbacks.onPerformanceHudSnapshotChange?.(null);
   const isCurrent = callbacks.onAuditSnapshotChange === context.props.onAuditSnapshotChange;
   const notifyAudit = isCurrent

@@ -28,6 +28,8 @@ export function useRenderLoop({ tesselGeometry, setIsEngineReady, ...props }: Re
 } {
   assertAudioFeatureAuthorityRole(props.audioFeatureAuthorityRole);
   const requestFrame = useThree((state) => state.invalidate);
+  const { width, height } = useThree((state) => state.size);
+  const pixelRatio = useThree((state) => state.viewport.dpr);
   const audioSession = getAudioSession();
   const { points, ...refs } = useRaymarchInstrument({
     useWebGL: readRendererMode(props.gl) === 'webgl',
@@ -68,6 +70,8 @@ export function useRenderLoop({ tesselGeometry, setIsEngineReady, ...props }: Re
   useEffect(() => {
     if (cameraRenderKey !== null) loop.requestPresentation();
   }, [loop, cameraRenderKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the canvas stretches its last frame to a new size
+  useEffect(() => loop.requestPresentation(), [loop, width, height, pixelRatio]);
   useEffect(() => loop.noteRenderProfile(props.renderProfile), [loop, props.renderProfile]);
 
   const followsControls = props.enableControlEventSync ?? true;
@@ -79,7 +83,8 @@ export function useRenderLoop({ tesselGeometry, setIsEngineReady, ...props }: Re
 
   const structuralVersion = props.structuralControlVersion ?? 0;
   const { controlsRef } = props;
-  useEffect(() => {
+  // In the same commit as the props: no frame may claim a version whose controls it hasn't taken.
+  useLayoutEffect(() => {
     if (Number.isInteger(structuralVersion) && structuralVersion > 0) {
       loop.queueStructuralControls(controlsRef.current);
     }
