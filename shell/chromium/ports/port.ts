@@ -95,6 +95,7 @@ export function createSocketPort(connect: () => Promise<WebSocket>): FedPort {
     socket.on('message', (bytes: Buffer) => fed.receive(decodeMessage(bytes)));
     socket.on('close', fed.end);
     socket.on('error', () => socket?.terminate());
+    socket.resume();
     for (const bytes of unsent.splice(0)) socket.send(bytes);
     if (closed) socket.close();
   };

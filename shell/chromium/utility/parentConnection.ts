@@ -11,7 +11,13 @@ import type { FromUtility, ToUtility } from './utilityMessages';
 
 function connect({ token, address }: { token: string; address: string }): Promise<WebSocket> {
   const socket = new WebSocket(`${address}/${token}`, { origin: PAGE_ORIGIN, perMessageDeflate: false });
-  return new Promise((resolve, reject) => socket.once('open', () => resolve(socket)).once('error', reject));
+  return new Promise((resolve, reject) => {
+    socket.once('error', reject).once('open', () => {
+      // The first messages may come along with the answer to the handshake, before anybody listens.
+      socket.pause();
+      resolve(socket);
+    });
+  });
 }
 
 /** For the script of a utility process: its line to the process that started it. It ends with that process. */
