@@ -110,7 +110,10 @@ const TARGETS = [
     name: 'main process',
     rooms: ['engine', 'shared', 'desktop', 'shell', 'native'],
     configs: [
-      programs('desktop', { main: 'desktop/main.ts' }),
+      programs('desktop', {
+        main: 'desktop/main.ts',
+        outputCoordinator: 'desktop/output/coordinator/utilityMain.ts',
+      }),
       classicScript('desktop/bridges', 'desktop/bridges/main.ts'),
       ...shellScripts('desktop'),
     ],
