@@ -4,6 +4,7 @@ export type * from './channels';
 export type * from './dialogs';
 export type * from './events';
 export type * from './menus';
+export type * from './offscreen';
 export type * from './pages';
 export type * from './ports';
 export type * from './processes';
