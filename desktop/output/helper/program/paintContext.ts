@@ -1,7 +1,4 @@
-import type { ProgramDeliveryToken } from './programDelivery';
-
-/** What a paint's texture has to offer. Only "ok" can be published. */
-export type TextureState = 'ok' | 'missing-handle' | 'missing-texture-info' | 'missing-texture';
+import type { SharedTextureState } from '../../monitor/sharedTextureHandle';
 
 /** What the native output knows of one paint of the stage window. */
 export interface PaintContext {
@@ -13,12 +10,7 @@ export interface PaintContext {
   readonly renderCount: number;
   readonly frameSequence: number | null;
   readonly renderRequestReason: string | null;
-  readonly textureState: TextureState;
+  readonly textureState: SharedTextureState;
   /** Arrival of a usable texture, on the wall clock. */
   readonly handleAt: number | null;
-  /** One for each output that a pending live start waits for; made when the paint is submitted. */
-  programDeliveryTokens?: {
-    readonly display: ProgramDeliveryToken | null;
-    readonly transport: ProgramDeliveryToken | null;
-  };
 }

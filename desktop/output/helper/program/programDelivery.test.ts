@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCanonicalAuthoritativeStatus } from '#shared';
 import { createProgramDeliveryRuntime, type ProgramOutputKind } from './programDelivery';
 
 interface Live {
@@ -33,11 +34,11 @@ function createShow() {
       const sessionId = live.sessionId ?? 'stage:1';
       const renderCount = live.renderCount ?? 10;
       return delivery.sync({
-        authoritativeStatus: {
+        authoritativeStatus: createCanonicalAuthoritativeStatus({
           sinkSessionId: sessionId,
           canonicalLive: { requestId, desiredActive, phase, settled },
           appliedRequestIds: { liveInputToggle: applied },
-        },
+        }),
         sessionId,
         programOutputConfigured: configured.transport || configured['direct-display'],
         sourceBootstrapped: true,
@@ -136,7 +137,6 @@ test('a show that reaches nobody in time says so once, until the next request', 
 test('nothing is awaited without an output, or when the stage was not asked to be live', () => {
   for (const [requestId, live] of [
     [0, {}],
-    [1.5, {}],
     [3, { desiredActive: false }],
     [3, { phase: 'stopping' }],
   ] as const) {

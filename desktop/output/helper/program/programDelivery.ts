@@ -1,4 +1,4 @@
-import { isPositiveProtocolInteger } from '#engine';
+import { type CanonicalAuthoritativeStatus, resolveConcreteAuthoritativeStatusSessionId } from '#shared';
 
 /** The ways in which a program frame reaches people: Syphon or Spout, and the Display window. */
 export const PROGRAM_OUTPUT_KINDS = Object.freeze({
@@ -48,16 +48,10 @@ export interface ProgramDeliveryStatus {
 }
 
 /** What the stage says of itself, as far as going live is concerned. */
-export interface LiveStageStatus {
-  readonly sinkSessionId?: unknown;
-  readonly canonicalLive?: {
-    readonly requestId?: unknown;
-    readonly desiredActive?: unknown;
-    readonly phase?: unknown;
-    readonly settled?: unknown;
-  } | null;
-  readonly appliedRequestIds?: { readonly liveInputToggle?: unknown } | null;
-}
+export type LiveStageStatus = Pick<
+  CanonicalAuthoritativeStatus,
+  'sinkSessionId' | 'canonicalLive' | 'appliedRequestIds'
+>;
 
 export interface ProgramDeliveryOptions {
   /** Rises whenever that output is replaced by another; null while there is none. */
@@ -68,11 +62,6 @@ export interface ProgramDeliveryOptions {
   readonly onDeliveryTimeout?: (
     details: HighWater & { readonly timeoutBudgetMs: number; readonly reason: string },
   ) => void;
-}
-
-export function resolveConcreteAuthoritativeStatusSessionId(status: LiveStageStatus | null): string | null {
-  const id = status?.sinkSessionId;
-  return typeof id === 'string' && id ? id : null;
 }
 
 /** The status, if it belongs to that stage session. */
@@ -89,13 +78,13 @@ export function readLiveTransition(
   status: LiveStageStatus | null,
 ): { readonly requestId: number; readonly stageAck: StageAck } | null {
   const live = status?.canonicalLive;
-  if (live?.desiredActive !== true || !isPositiveProtocolInteger(live.requestId)) return null;
+  if (!live?.desiredActive || !live.requestId) return null;
   if (live.phase !== 'starting' && live.phase !== 'live') return null;
-  const applied = Number(status?.appliedRequestIds?.liveInputToggle ?? 0);
-  const rendered = live.phase === 'live' && live.settled === true;
+  const { requestId } = live;
+  if (live.phase === 'live' && live.settled) return { requestId, stageAck: 'rendered-active' };
   return {
-    requestId: live.requestId,
-    stageAck: rendered ? 'rendered-active' : applied >= live.requestId ? 'accepted' : 'none',
+    requestId,
+    stageAck: status!.appliedRequestIds.liveInputToggle >= requestId ? 'accepted' : 'none',
   };
 }
 

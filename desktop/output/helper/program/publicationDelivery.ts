@@ -1,36 +1,27 @@
-import type { FrameSize } from './frameSize';
+import type { ProgramSession, PublicationStatus } from '@tessel/vexan';
+import type { PixelSize } from '#shared';
 
 /**
  * How frames last reached Syphon or Spout. It speaks of one publication, named by attachment epoch and revision;
  * before the first delivery it holds only that name and why a frame was dropped.
  */
 export interface PublicationDelivery {
-  readonly attachmentEpoch: number | null;
-  readonly revision: number | null;
+  readonly attachmentEpoch: string | null;
+  readonly revision: string | null;
   readonly dropReason: string | null;
   /** Wall clock. */
   readonly lastAt?: number;
   /** The same moment on the monotonic clock. */
   readonly lastElapsedMs?: number;
   readonly fps?: number | null;
-  readonly size?: FrameSize;
+  readonly size?: PixelSize;
   readonly renderCount?: number;
   readonly handleAt?: number | null;
 }
 
-/** A program session's own account of what it publishes. */
-export interface ProgramPublicationStatus {
-  readonly state: string;
-  readonly attachmentEpoch?: number | null;
-  readonly revision?: number | null;
-  readonly hasClients?: boolean;
-  readonly identity?: unknown;
-  readonly error?: { readonly message?: string } | null;
-}
-
 export function readProgramPublicationStatus(
-  session: { getStatus(): { readonly publication?: ProgramPublicationStatus | null } } | null,
-): ProgramPublicationStatus | null {
+  session: Pick<ProgramSession, 'getStatus'> | null,
+): PublicationStatus | null {
   try {
     return session?.getStatus().publication ?? null;
   } catch {
@@ -41,7 +32,7 @@ export function readProgramPublicationStatus(
 /** The delivery, unless it was left by an earlier attachment or revision. */
 export function readCurrentPublicationDelivery(
   delivery: PublicationDelivery | null,
-  publication: ProgramPublicationStatus | null,
+  publication: PublicationStatus | null,
 ): PublicationDelivery | null {
   const attached =
     publication?.state === 'attached' &&

@@ -1,4 +1,4 @@
-import type { FrameSize } from './frameSize';
+import type { PixelSize } from '#shared';
 import type { ProfileHandoffGate } from './profileHandoffGate';
 import type { PublicationDelivery } from './publicationDelivery';
 import type { ReasonCounter } from './reasonCounter';
@@ -179,6 +179,8 @@ function createSinkState() {
     /** The newest render that a paint has brought to the outputs. */
     lastServedRenderCount: 0,
     steadyStateTarget: none<SteadyStateTarget>(),
+    /** Whether another paint has come since the target's own came without a texture. */
+    paintedSinceAwaitingTexture: false,
     pendingRequestedPaintCategory: none<RequestedPaintCategory>(),
     pendingRequestedPaintReason: none<string>(),
     pendingRequestedPaintRenderCount: none<number>(),
@@ -187,8 +189,8 @@ function createSinkState() {
 
     // The surface that is painted on.
     appliedOsrFrameRate: none<number>(),
-    requestedFrameSize: none<FrameSize>(),
-    topologyFrameSize: none<FrameSize>(),
+    requestedFrameSize: none<PixelSize>(),
+    topologyFrameSize: none<PixelSize>(),
   };
 }
 

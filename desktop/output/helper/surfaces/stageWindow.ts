@@ -1,0 +1,36 @@
+import type { PixelSize } from '#shared';
+import type { OffscreenWindow, OffscreenWindowOptions, PlatformName } from '#shell';
+
+export interface StageWindowOptions {
+  readonly createOffscreenWindow: (options: OffscreenWindowOptions) => OffscreenWindow;
+  readonly platform: PlatformName;
+  /** The built bridge of the output-stage page. */
+  readonly preloadPath: string;
+}
+
+/** Makes the windows in which the output-stage page renders. */
+export type CreateStageWindow = (size: PixelSize) => OffscreenWindow;
+
+export function createStageWindowFactory({
+  createOffscreenWindow,
+  platform,
+  preloadPath,
+}: StageWindowOptions): CreateStageWindow {
+  const useSharedTexture = process.env.TESSEL_DISABLE_SHARED_TEXTURE !== '1';
+  return ({ width, height }) =>
+    createOffscreenWindow({
+      width,
+      height,
+      bridge: { scriptPath: preloadPath, values: { outputFramebufferPixelRatio: 1 } },
+      useSharedTexture,
+      ...(useSharedTexture && platform === 'win32' ? { pixelFormat: 'rgbaf16' } : {}),
+    });
+}
+
+/** Settles when the window has closed, however its page fares. */
+export async function destroyStageWindow(window: OffscreenWindow | null): Promise<void> {
+  if (!window || window.isDestroyed()) return;
+  const closed = new Promise<void>((resolve) => window.once('closed', resolve));
+  window.destroy();
+  await closed;
+}

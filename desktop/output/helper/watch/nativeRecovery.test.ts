@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createNativeOutputRig, type NativeOutputRig } from '../testing/nativeOutputRig';
+
+let rig: NativeOutputRig;
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const settle = () => wait(1);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  rig = createNativeOutputRig();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+async function goOnAir(enabledSinks: readonly 'syphon'[] = ['syphon']) {
+  const directDisplay = { enabled: false, displayId: null };
+  const configured = rig.configure({
+    authorityMode: 'output-stage-authoritative',
+    enabledSinks,
+    directDisplay,
+  });
+  await settle();
+  await configured;
+  if (enabledSinks.length === 0) rig.output.presentationDemand.setMonitorRequested(true);
+  await rig.showFrame(1);
+  expect(rig.sink.phase).toBe('publishing');
+}
+
+test.each([
+  ['never gets ready', {}, 8000, 'did not report ready after surface recovery', 'stage-ready'],
+  [
+    'never takes its bootstrap',
+    { ready: true },
+    12_000,
+    'did not acknowledge bootstrap for stage:1',
+    'bootstrap-ack',
+  ],
+  [
+    'never brings a frame',
+    { ready: true, bootstrapped: true, renderCount: 3 },
+    8000,
+    'did not complete a program image within 8000ms',
+    'first-publish',
+  ],
+])(
+  'a stage that %s is built anew once, and then given up',
+  async (_name, facts, budgetMs, text, classification) => {
+    const configured = rig.configure({
+      authorityMode: 'output-stage-authoritative',
+      enabledSinks: ['syphon'],
+    });
+    await settle();
+    await configured;
+    const session = rig.getSession();
+    rig.report(facts);
+    await wait(budgetMs + 10);
+    expect(rig.windows).toHaveLength(2);
+    expect(rig.windows[0]!.isDestroyed()).toBe(true);
+    expect(rig.getSession() === session).toBe(classification !== 'first-publish');
+    expect(rig.sink).toMatchObject({ isRecovering: false, surfaceRecoveryCount: 1 });
+    expect(rig.output.getNativeOutputStageTraceSnapshot().trace).toContainEqual(
+      expect.objectContaining({ event: 'native-output-startup-stalled', classification }),
+    );
+
+    rig.report({ sessionId: 'stage:1', ...facts });
+    await wait(budgetMs + 10);
+    expect(rig.windows).toHaveLength(2);
+    expect(rig.sink).toMatchObject({ phase: 'unhealthy', unhealthy: true });
+    expect(rig.errors.at(-1)).toContain(text);
+    // Nobody tries any more, until the operator does.
+    await wait(60_000);
+    expect(rig.sink.surfaceRecoveryCount).toBe(1);
+    rig.configure({ authorityMode: 'local-presented', enabledSinks: [] });
+    await settle();
+    rig.configure({ authorityMode: 'output-stage-authoritative', enabledSinks: ['syphon'] });
+    await settle();
+    await rig.showFrame(1);
+    expect(rig.sink).toMatchObject({ phase: 'publishing', unhealthy: false });
+  },
+);
+
+test('a show that freezes is asked for a frame, then built anew, and goes on', async () => {
+  await goOnAir();
+  rig.report({ renderCount: 2 });
+  await wait(1500);
+  expect(rig.sink).toMatchObject({ phase: 'stalled', steadyStateRecoveryStage: 'repaint-requested' });
+  expect(rig.windows).toHaveLength(1);
+  await wait(1510);
+  expect(rig.windows).toHaveLength(2);
+  expect(rig.sink).toMatchObject({ surfaceRecoveryCount: 1, isRecovering: false });
+  await rig.showFrame(1);
+  expect(rig.sink).toMatchObject({ phase: 'publishing', steadyStateRecoveryStage: 'none' });
+});
+
+test('frames that keep coming are never a stall, and neither is a stage that is not live', async () => {
+  await goOnAir();
+  for (let renderCount = 2; renderCount < 8; renderCount += 1) {
+    await wait(1400);
+    await rig.showFrame(renderCount);
+  }
+  rig.setLivePhase('idle');
+  await rig.showFrame(9);
+  await wait(60_000);
+  expect(rig.sink).toMatchObject({ phase: 'publishing', surfaceRecoveryCount: 0 });
+});
+
+test('without Syphon or Spout a frozen show is asked again and again, and never torn down', async () => {
+  await goOnAir([]);
+  rig.report({ renderCount: 2 });
+  await wait(15_000);
+  expect(rig.windows).toHaveLength(1);
+  expect(rig.sink.surfaceRecoveryCount).toBe(0);
+  expect(rig.sink.repaintRequestCount).toBeGreaterThan(5);
+});
+
+test('a remedy that has to wait is asked about again, and dropped when the show has healed meanwhile', async () => {
+  await goOnAir();
+  const waiting: (() => void)[] = [];
+  const judged: (boolean | undefined)[] = [];
+  // As the main process does when a configuration arrives: it asks whether the work is still wanted.
+  rig.runUnsafeOutputWork = async (work, context) => {
+    await new Promise<void>((resolve) => waiting.push(resolve));
+    judged.push(context?.isCurrent?.());
+    if (!judged.at(-1)) throw new Error('Output work was superseded.');
+    return work();
+  };
+  await wait(1500);
+  await rig.showFrame(2);
+  waiting.shift()!();
+  await settle();
+  expect(judged).toEqual([false]);
+  expect(rig.sink).toMatchObject({ phase: 'publishing', steadyStateRecoveryStage: 'none' });
+
+  await wait(1500);
+  waiting.shift()!();
+  await settle();
+  expect(judged).toEqual([false, true]);
+  waiting.shift()!();
+  await settle();
+  expect(rig.windows).toHaveLength(2);
+});
+
+test('a surface that can not be built again leaves the reason', async () => {
+  await goOnAir();
+  rig.load = async () => {
+    throw new Error('net::ERR_CONNECTION_REFUSED');
+  };
+  vi.spyOn(console, 'error').mockReturnValue();
+  await wait(3010);
+  expect(rig.errors.at(-1)).toBe('Native output surface recovery failed: net::ERR_CONNECTION_REFUSED');
+  expect(rig.sink).toMatchObject({ phase: 'unhealthy', isRecovering: false });
+});
+
+test('going off air ends a recovery that is still under way', async () => {
+  await goOnAir();
+  let arrive = () => {};
+  rig.load = () => new Promise((resolve) => (arrive = resolve));
+  const recovery = rig.output.requestFullNativeSurfaceRecovery({ reason: 'test' });
+  await settle();
+  expect(rig.sink.isRecovering).toBe(true);
+  expect(await rig.output.requestFullNativeSurfaceRecovery({ reason: 'again' })).toBe(false);
+  const off = rig.configure({ authorityMode: 'local-presented', enabledSinks: [] });
+  expect(rig.sink.isRecovering).toBe(false);
+  arrive();
+  await settle();
+  await off;
+  await recovery;
+  expect(rig.stage.window).toBeNull();
+  expect(rig.windows.every((window) => window.isDestroyed())).toBe(true);
+});
