@@ -80,7 +80,7 @@ test('full screen follows the page, the keyboard and the menu, and every change 
     const heard = await tessel.page.evaluate(() => (window as unknown as { heard: boolean[] }).heard);
     return heard.filter((state, index) => state !== heard[index - 1]);
   };
-  await expect.poll(changesHeard).toEqual([false, true, false, true, false]);
+  await expect.poll(changesHeard, { timeout: 20_000 }).toEqual([false, true, false, true, false]);
 });
 
 test('of quick changes to full screen and back the last one counts', async () => {

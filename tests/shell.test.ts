@@ -122,6 +122,10 @@ test.each(['port-for-main', 'port-for-utility'])(
   },
 );
 
+test('the first words on a port to a utility arrive', async () => {
+  expect(await program.page.evaluate(() => testBridge.invoke('quick-ports', 20))).toBe(20);
+});
+
 test('a port can come from the main process, and each end learns that the other is gone', async () => {
   const echoed = await program.page.evaluate(async () => {
     const arrived = new Promise<MessagePort>((resolve) =>

@@ -6,7 +6,7 @@ import type { WireError } from './wire';
 /** Names one port while it travels: whoever connects with it first holds the other end. */
 export type PortToken = string;
 
-/** Where the other end of a travelling port waits: a process's own loopback address. */
+/** Where the other end of a travelling port waits: at a process's own address, which the token completes. */
 export interface PortAddress {
   readonly token: PortToken;
   readonly address: string;
@@ -55,5 +55,6 @@ export interface DocumentSettings {
   readonly values: Readonly<Record<string, unknown>>;
   /** The binding that tells the main process which socket belongs to this document. */
   readonly binding: string;
+  /** A token completes it. */
   readonly socketAddress: string;
 }

@@ -9,9 +9,10 @@ import { findBrowser } from './findBrowser.mjs';
 import { createMenuActions } from './menu/menuActions';
 import { createChannels } from './pages/channels';
 import { createLivePage } from './pages/page';
-import { createPageAddresses, EMPTY_PAGE, PAGE_HOST } from './pages/pageAddresses';
+import { createPageAddresses, EMPTY_PAGE, PAGE_HOST, PAGE_ORIGIN } from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';
-import { type PageServer, startPageServer } from './pages/pageServer';
+import { createPageServer } from './pages/pageServer';
+import { createTokenSockets } from './pages/tokenSockets';
 import { createPortPair } from './ports/port';
 import { createTravellingPorts } from './ports/travellingPorts';
 import { createClipboard } from './services/clipboard';
@@ -45,21 +46,26 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const utilities = new Set<UtilityProcess>();
   let iconPath: string | undefined;
 
-  let starting: Promise<PageServer> | null = null;
-  let server: PageServer | null = null;
   const scripts = readPageScripts(join(ownFolder, 'shell'));
-  const startServer = () => {
-    starting ??= startPageServer({ pagesFolder, shellFiles: scripts.served, iconPath: () => iconPath }).then(
-      (started) => (server = started),
-    );
-    return starting;
+  const sockets = createTokenSockets(PAGE_ORIGIN);
+  const server = createPageServer({
+    pagesFolder,
+    sockets,
+    shellFiles: scripts.served,
+    iconPath: () => iconPath,
+  });
+  const socketAddress = `ws://${PAGE_HOST}${sockets.path}`;
+  /** Where utilities connect the ports that this process holds. */
+  let loopbackAddress = '';
+  let whenReachable: Promise<void> | null = null;
+  const becomeReachable = async () => {
+    const { port } = await server.listen();
+    loopbackAddress = `ws://127.0.0.1:${port}${sockets.path}`;
   };
-  const sockets = () => server!.sockets;
-  const socketAddress = `ws://${PAGE_HOST}`;
   const ports = createTravellingPorts({
     sockets,
     pageAddress: socketAddress,
-    loopbackAddress: () => `ws://127.0.0.1:${server!.port}`,
+    loopbackAddress: () => loopbackAddress,
   });
 
   const application = createApplication({
@@ -85,15 +91,15 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
 
   const host = createBrowserHost({
     executable: () => findBrowser() ?? application.fail(MISSING_BROWSER),
-    dataFolder: () => app.getPath('userData'),
-    server: startServer,
+    profileFolder: () => join(app.getPath('userData'), 'browser'),
+    server,
     switches: () => [
       ...webGpuFlags(),
       ...application.switches(),
       ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
     ],
     started: permissions.apply,
-    hasDisplay,
+    isHeadless: !hasDisplay,
     asRoot: process.getuid?.() === 0,
   });
 
@@ -113,7 +119,10 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       options,
       host,
       toServed: addresses.toServed,
-      failed: (error) => application.fail(error.message),
+      failed(error) {
+        if (windows.size + boxWindows.size <= 1) application.fail(error.message);
+        console.error(error.message);
+      },
       closed,
       hear(event) {
         if (event.kind === 'menu-choice') menu.choose(event.id, made);
@@ -190,9 +199,9 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     powerSaveBlocker: power.saveBlocker,
     contentTracing: createContentTracing(host.devTools),
     forkUtility(entryPath, options) {
-      const started = startServer();
+      whenReachable ??= becomeReachable();
       const utility = startUtility(entryPath, options, {
-        whenReachable: started,
+        whenReachable,
         sendPort: ports.sendToUtility,
         gone: (details) => emit('child-process-gone', details),
       });

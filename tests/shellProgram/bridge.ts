@@ -1,6 +1,8 @@
 import { page } from '#shell/page';
 
 const kept = new Set<unknown>();
+const greetings: unknown[] = [];
+page.subscribe('greeting', (greeting) => void greetings.push(greeting));
 
 /** What the test's page may do. */
 const testBridge = {
@@ -8,6 +10,8 @@ const testBridge = {
   invoke: page.invoke,
   /** Functions and their results cross both ways, in the same turn. */
   callBack: (listener: (value: unknown) => unknown, value: unknown) => listener(value),
+  /** What the main process has said of itself. */
+  greetings: () => greetings,
   wasSeenBefore: (listener: unknown) => kept.has(listener) || !kept.add(listener),
   reject: () => Promise.reject(Object.assign(new Error('Refused.'), { code: 'refused' })),
 };

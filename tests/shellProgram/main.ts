@@ -56,9 +56,31 @@ app.once('ready', async () => {
   });
   channels.on('kill-utility', () => utility.kill());
   channels.handle('another-window', async () => {
-    const window = open(400, 300);
-    await new Promise<void>((resolve) => window.page.once('did-finish-load', resolve));
+    await open(400, 300).loaded;
     return shell.getAllWindows().length;
+  });
+  /** Opens windows while the oldest one is on its way elsewhere, and greets each as soon as it has loaded. */
+  channels.handle('windows-beside', async (_event, disturb: 'reload' | 'close', count: number) => {
+    const [oldest] = shell.getAllWindows();
+    for (let index = 0; index < count; index += 1) {
+      if (disturb === 'reload') oldest!.page.reload();
+      else if (index === 0) oldest!.close();
+      const { window, loaded } = open(400, 300);
+      await loaded;
+      window.page.send('greeting', index);
+    }
+  });
+  /** Sends ports to the utility and speaks on them at once; counts those on which the first words came back. */
+  channels.handle('quick-ports', async (_event, count: number) => {
+    const answers = Array.from({ length: count }, (_, index) => {
+      const [kept, sent] = shell.createPortPair();
+      const answered = new Promise((resolve) => kept.on('message', ({ data }) => resolve(data === index)));
+      kept.start();
+      utility.postMessage('a port', [sent]);
+      kept.postMessage(index);
+      return Promise.race([answered, new Promise((resolve) => setTimeout(resolve, 10_000, false))]);
+    });
+    return (await Promise.all(answers)).filter(Boolean).length;
   });
   channels.on('hello', (_event, values: { width: number }) => console.log('hello from', values.width));
   channels.handle('processes', () => app.getProcesses());
@@ -102,6 +124,6 @@ function open(width: number, height: number) {
       (error) => console.log(error.message),
     );
   });
-  window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
-  return window;
+  const loaded = window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
+  return { window, loaded };
 }

@@ -26,10 +26,11 @@ test('the coordinator works just the same in a process of its own', async () => 
   });
   const server = createServer().listen(0, '127.0.0.1');
   await vi.waitUntil(() => server.listening);
-  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const sockets = createTokenSockets(server, PAGE_ORIGIN, 50_000);
+  const sockets = createTokenSockets(PAGE_ORIGIN);
+  sockets.serve(server);
+  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${sockets.path}`;
   const ports = createTravellingPorts({
-    sockets: () => sockets,
+    sockets,
     pageAddress: address,
     loopbackAddress: () => address,
   });

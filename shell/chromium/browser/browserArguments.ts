@@ -8,7 +8,7 @@ export interface BrowserStart {
   /** The first page. */
   readonly address: string;
   /** Without a display, or for windows that nobody may see. */
-  readonly headless: { readonly width: number; readonly height: number } | null;
+  readonly isHeadless: boolean;
   readonly asRoot: boolean;
   /** What the product and the person who started it add; later ones win, lists of features are joined. */
   readonly switches: readonly string[];
@@ -57,14 +57,13 @@ export function joinSwitches(switches: readonly string[]): string[] {
 }
 
 export function browserArguments(start: BrowserStart): string[] {
-  const { headless } = start;
   return [
     ...joinSwitches([
       ...ALWAYS,
       `--user-data-dir=${start.profileFolder}`,
       `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${start.serverPort}`,
       ...(start.asRoot ? ['--no-sandbox'] : []),
-      ...(headless
+      ...(start.isHeadless
         ? ['--headless=new', '--screen-info={1920x1080}']
         : [`--load-extension=${start.themeFolder}`]),
       ...start.switches,

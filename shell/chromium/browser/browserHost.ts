@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProcessGoneDetails } from '../../contract';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
@@ -32,8 +33,8 @@ export interface PageRequest {
 }
 
 /**
- * The browser that draws every window: started with the first one, and ended with the last. Only one lives at a
- * time, since a second one on the same data folder would hand its window over to the first and vanish.
+ * The browser behind a profile: started with the first window, and ended with the last. Only one lives at a time, since
+ * a second one on the same profile would hand its window over to the first and vanish.
  */
 export interface BrowserHost {
   open(request: PageRequest): Promise<BrowserPage>;
@@ -41,63 +42,78 @@ export interface BrowserHost {
   close(page: BrowserPage): void;
   /** The browser's own control line; null while none runs. */
   devTools(): DevToolsSession | null;
-  /** Settles when no browser uses the data folder. */
+  /** Settles when no browser uses the profile. */
   idle(): Promise<void>;
 }
 
 export interface BrowserHostOptions {
   readonly executable: () => string;
-  readonly dataFolder: () => string;
-  readonly server: () => Promise<PageServer>;
+  readonly profileFolder: () => string;
+  readonly server: PageServer;
   readonly switches: () => readonly string[];
   /** Runs before any page may start. */
   readonly started: (browser: DevToolsSession) => Promise<void>;
-  readonly hasDisplay: boolean;
+  /** Nobody ever sees its windows. */
+  readonly isHeadless: boolean;
   readonly asRoot: boolean;
 }
 
 interface Running {
   readonly browser: BrowserProcess;
   readonly pages: Map<string, { readonly request: PageRequest; readonly session: DevToolsSession }>;
+  /** The window that was asked for and whose page hasn't appeared yet. */
+  expected: Expected | null;
 }
 
-interface Awaited {
+interface Expected {
   readonly request: PageRequest;
   readonly isFirst: boolean;
-  prepared(): void;
+  readonly opened: Promise<BrowserPage>;
   resolve(page: BrowserPage): void;
   reject(error: Error): void;
 }
 
 /** A browser that was told to end and hasn't by then hangs. */
-const PATIENCE_MS = 3000;
+const END_PATIENCE_MS = 3000;
+/** A page that was told to open a window and hasn't by then hangs, or is gone. */
+const OPEN_PATIENCE_MS = 5000;
+const OPEN_ATTEMPTS = 20;
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
-  let running: Promise<Running> | null = null;
   let live: Running | null = null;
   let lastExit: Promise<unknown> = Promise.resolve();
-  /** Windows that were asked for and whose pages haven't appeared yet, in order. */
-  const awaited: Awaited[] = [];
+  /** Windows open one after the other: the browser doesn't say for which request a new one stands. */
+  let lastOpening: Promise<unknown> = Promise.resolve();
+
+  function expectPage(held: Running, request: PageRequest, isFirst: boolean): Expected {
+    let settle: Pick<Expected, 'resolve' | 'reject'>;
+    const opened = new Promise<BrowserPage>((resolve, reject) => (settle = { resolve, reject }));
+    opened.catch(() => {});
+    held.expected = { request, isFirst, opened, ...settle! };
+    return held.expected;
+  }
 
   async function adopt(held: Running, sessionId: string, targetId: string, isPaused: boolean) {
     const session = held.browser.attach(sessionId);
-    const opening = awaited.shift();
-    if (!opening) {
+    const { expected } = held;
+    held.expected = null;
+    if (!expected) {
       // Nobody asked for this window. It must run before it can close, else it holds up the page that opened it.
       await session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
       await held.browser.devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       return;
     }
-    const { request, isFirst, resolve, reject } = opening;
+    const { request, isFirst, resolve, reject } = expected;
     const window = session.send('Browser.getWindowForTarget', { targetId });
     held.pages.set(targetId, { request, session });
     try {
       await request.prepare(session, targetId);
-      opening.prepared();
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
       resolve({ session, targetId, windowId, isLoading: isFirst });
     } catch (error) {
+      held.pages.delete(targetId);
+      held.browser.devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       reject(error as Error);
     }
   }
@@ -105,17 +121,16 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** Ended in order, the browser writes down everything that pages have stored. */
   async function endBrowser({ browser }: Running) {
     browser.devTools.send('Browser.close').catch(() => {});
-    const timer = setTimeout(browser.kill, PATIENCE_MS);
+    const timer = setTimeout(browser.kill, END_PATIENCE_MS);
     await browser.exited;
     clearTimeout(timer);
   }
 
-  function forget(held: Running) {
-    if (live === held) live = running = null;
-  }
-
   function follow(held: Running) {
     const { browser, pages } = held;
+    const forget = () => {
+      if (live === held) live = null;
+    };
     browser.devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       if (targetInfo.type === 'page') adopt(held, sessionId, targetInfo.targetId, waitingForDebugger);
       else if (waitingForDebugger)
@@ -133,15 +148,15 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (!page) return;
       pages.delete(targetId);
       page.session.end('The page is gone.');
-      if (pages.size === 0) {
-        forget(held);
+      if (pages.size === 0 && !held.expected) {
+        forget();
         await endBrowser(held);
       }
       page.request.closed();
     });
     browser.exited.then((code) => {
-      forget(held);
-      for (const { reject } of awaited.splice(0)) reject(new Error(BROWSER_ENDED));
+      forget();
+      held.expected?.reject(new Error(BROWSER_ENDED));
       for (const { request } of pages.values()) {
         if (code !== 0)
           request.crashed({ reason: code === null ? 'killed' : 'crashed', exitCode: code ?? -1 });
@@ -151,73 +166,101 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
   }
 
-  async function start(request: PageRequest, prepared: Promise<unknown>): Promise<Running> {
+  async function openFirst(request: PageRequest): Promise<BrowserPage> {
+    const profileFolder = options.profileFolder();
     await lastExit;
-    await whenProfileIsFree(options.dataFolder());
-    const server = await options.server();
+    await whenProfileIsFree(profileFolder);
     // The first document is asked for at once, and waits until its bridge is in place.
-    server.holdDocumentsUntil(prepared);
+    let prepared = () => {};
+    const entrance = await options.server.listen(new Promise<void>((resolve) => (prepared = resolve)));
     const address = request.address ?? EMPTY_PAGE;
-    const { width, height } = request;
     const path = new URL(address).pathname;
-    const browser = await startBrowser(
-      options.executable(),
-      browserArguments({
-        ...prepareBrowserProfile(options.dataFolder(), { ...request, path }),
-        address,
-        serverPort: server.port,
-        headless: options.hasDisplay && request.show ? null : { width, height },
-        asRoot: options.asRoot,
-        switches: options.switches(),
-      }),
-    );
-    const held: Running = { browser, pages: new Map() };
-    live = held;
-    lastExit = browser.exited;
-    follow(held);
-    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-    await Promise.all([
-      options.started(browser.devTools),
-      browser.devTools.send('Target.setDiscoverTargets', { discover: true }),
-      browser.devTools.send('Target.setAutoAttach', attach),
-    ]);
-    return held;
+    try {
+      const browser = await startBrowser(
+        options.executable(),
+        browserArguments({
+          profileFolder,
+          themeFolder: prepareBrowserProfile(profileFolder, { ...request, path }),
+          address,
+          serverPort: entrance.port,
+          isHeadless: options.isHeadless || !request.show,
+          asRoot: options.asRoot,
+          switches: options.switches(),
+        }),
+      );
+      browser.exited.then(entrance.close);
+      lastExit = browser.exited;
+      const held: Running = { browser, pages: new Map(), expected: null };
+      live = held;
+      follow(held);
+      const { opened } = expectPage(held, request, true);
+      const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+      await Promise.all([
+        options.started(browser.devTools),
+        browser.devTools.send('Target.setDiscoverTargets', { discover: true }),
+        browser.devTools.send('Target.setAutoAttach', attach),
+      ]);
+      return await opened;
+    } catch (error) {
+      entrance.close();
+      throw error;
+    } finally {
+      prepared();
+    }
   }
 
-  async function openAnother({ pages }: Running, { width, height }: PageRequest) {
-    const [first] = pages;
-    if (!first) throw new Error('The browser has no page that could open another.');
-    const [frameId, { session: opener }] = first;
+  async function askForWindow({ pages }: Running, { width, height }: PageRequest, attempt: number) {
+    // The oldest may be busy, or on its way out.
+    const openers = [...pages];
+    const [frameId, { session }] = openers[attempt % openers.length]!;
     // In a world of its own, where page scripts can't have replaced what opens windows.
-    const { executionContextId } = await opener.send('Page.createIsolatedWorld', { frameId });
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId });
     // With an opener, the bridge script wouldn't run in the new page.
     const features = `popup,noopener,left=80,top=60,width=${width},height=${height}`;
-    await opener.send('Runtime.evaluate', {
+    await session.send('Runtime.evaluate', {
       contextId: executionContextId,
       expression: `window.open('about:blank', '_blank', '${features}'), undefined`,
       userGesture: true,
     });
   }
 
+  function openAnother(held: Running, request: PageRequest, attempt: number): Promise<BrowserPage> {
+    const expected = expectPage(held, request, false);
+    const giveUp = (error: Error) => {
+      // Once its page has appeared, the window only takes its time.
+      if (held.expected !== expected) return;
+      held.expected = null;
+      expected.reject(error);
+    };
+    const timer = setTimeout(
+      giveUp,
+      OPEN_PATIENCE_MS,
+      new Error('The browser does not open another window.'),
+    );
+    askForWindow(held, request, attempt).catch(giveUp);
+    return expected.opened.finally(() => clearTimeout(timer));
+  }
+
+  async function openNext(request: PageRequest): Promise<BrowserPage> {
+    for (let attempt = 0; ; attempt += 1) {
+      if (!live) return openFirst(request);
+      try {
+        return await openAnother(live, request, attempt);
+      } catch (error) {
+        // The browser may have ended with its last window meanwhile: then a new one starts.
+        if (attempt === OPEN_ATTEMPTS) throw error;
+        await sleep(100);
+      }
+    }
+  }
+
   return {
     devTools: () => live?.browser.devTools ?? null,
     idle: async () => void (await lastExit),
-    async open(request) {
-      const isFirst = running === null;
-      let prepared = () => {};
-      const whenPrepared = new Promise<void>((resolve) => (prepared = resolve));
-      const opened = new Promise<BrowserPage>((resolve, reject) =>
-        awaited.push({ request, isFirst, prepared, resolve, reject }),
-      );
-      opened.catch(() => {});
-      try {
-        if (isFirst) await (running = start(request, whenPrepared));
-        else await openAnother(await running!, request);
-      } catch (error) {
-        if (isFirst) running = null;
-        throw error;
-      }
-      return opened;
+    open(request) {
+      const opening = lastOpening.then(() => openNext(request));
+      lastOpening = opening.catch(() => {});
+      return opening;
     },
     close({ targetId }) {
       live?.browser.devTools.send('Target.closeTarget', { targetId }).catch(() => {});

@@ -65,18 +65,12 @@ function themeManifest(backgroundColor: string): Settings {
   };
 }
 
-/** The folders a browser is started with. */
-export interface BrowserProfile {
-  readonly profileFolder: string;
-  readonly themeFolder: string;
-}
-
 /**
- * Settles when no browser uses the folder any more. One whose application was killed needs a moment to end, and a new
+ * Settles when no browser uses the profile any more. One whose application was killed needs a moment to end, and a new
  * one would hand its window over to it and vanish.
  */
-export async function whenProfileIsFree(dataFolder: string, patienceMs = 5000): Promise<void> {
-  const lock = join(dataFolder, 'browser/SingletonLock');
+export async function whenProfileIsFree(profileFolder: string, patienceMs = 5000): Promise<void> {
+  const lock = join(profileFolder, 'SingletonLock');
   for (const end = Date.now() + patienceMs; Date.now() < end; await setTimeout(50)) {
     // "HOST-PID", on Linux and macOS only.
     const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => '')) ?? [];
@@ -96,18 +90,17 @@ function isAlive(pid: number): boolean {
   }
 }
 
-/** Writes what the browser must find at its start. Only while no browser uses the profile. */
+/** Writes what the browser must find at its start, and gives its theme's folder. Only while none uses the profile. */
 export function prepareBrowserProfile(
-  dataFolder: string,
+  profileFolder: string,
   window: { path: string; width: number; height: number; backgroundColor: string },
-): BrowserProfile {
-  const profileFolder = join(dataFolder, 'browser');
-  const themeFolder = join(dataFolder, 'browser-theme');
+): string {
+  const themeFolder = `${profileFolder}-theme`;
   mkdirSync(join(profileFolder, 'Default'), { recursive: true });
   mkdirSync(themeFolder, { recursive: true });
   const settingsFile = join(profileFolder, 'Default/Preferences');
   const settings = merge(readSettings(settingsFile), windowSettings(window.path, window));
   writeFileSync(settingsFile, JSON.stringify(settings));
   writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
-  return { profileFolder, themeFolder };
+  return themeFolder;
 }

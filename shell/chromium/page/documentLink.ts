@@ -22,7 +22,7 @@ export function createDocumentLink({ settings, relay, obey }: DocumentLinkOption
   const token = crypto.randomUUID().replaceAll('-', '');
   // The browser itself tells the main process which frame calls the binding, and so whose socket this is.
   (globalThis as unknown as Record<string, (token: string) => void>)[settings.binding]!(token);
-  const socket = new WebSocket(`${settings.socketAddress}/${token}`);
+  const socket = new WebSocket(settings.socketAddress + token);
   socket.binaryType = 'arraybuffer';
 
   const unsent: Uint8Array<ArrayBuffer>[] = [];

@@ -5,7 +5,7 @@ import { decodeMessage, encodeMessage } from '../wire';
 const silent = new Map<PortToken, MessagePort>();
 
 function connect(port: MessagePort, { token, address }: PortAddress) {
-  const socket = new WebSocket(`${address}/${token}`);
+  const socket = new WebSocket(address + token);
   socket.binaryType = 'arraybuffer';
   socket.addEventListener('open', () => port.start());
   socket.addEventListener('message', ({ data }) => port.postMessage(decodeMessage(data)));

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws';
 import type { Page, PageMessageEvent, Port } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
-import type { FromDocument, ShellEvent, ShellOrder, ToDocument } from '../documentMessages';
+import type { FromDocument, PortAddress, ShellEvent, ShellOrder, ToDocument } from '../documentMessages';
 import type { FedPort } from '../ports/port';
 import type { TravellingPorts } from '../ports/travellingPorts';
 import { warnOnce } from '../warnOnce';
@@ -19,13 +19,15 @@ export interface DocumentLinks {
   /** False when no document listens. */
   push(channel: string, payload: unknown, ports: readonly Port[]): boolean;
   order(order: ShellOrder): boolean;
+  /** No document will come any more. */
+  end(): void;
 }
 
 export interface DocumentLinksOptions {
   readonly page: () => Page;
   readonly frames: Frames;
   readonly channels: Channels;
-  readonly sockets: () => TokenSockets;
+  readonly sockets: TokenSockets;
   readonly ports: TravellingPorts;
   readonly hear: (event: ShellEvent) => void;
   /** A new document can be talked to. */
@@ -36,19 +38,22 @@ export interface DocumentLinksOptions {
 
 export function createDocumentLinks(options: DocumentLinksOptions): DocumentLinks {
   const { page, frames, channels, sockets, ports, hear, linked, unlinked } = options;
-  let current: WebSocket | null = null;
+  /** The newest document's life, which may have no line yet. */
+  let newest = new AbortController();
+  let current: { readonly socket: WebSocket; readonly gone: AbortSignal } | null = null;
 
   const tell = (socket: WebSocket, message: ToDocument) => socket.send(encodeMessage(message));
 
-  function listen(socket: WebSocket, contextId: number) {
+  function listen(socket: WebSocket, document: AbortController) {
     const handedOver: FedPort[] = [];
     const eventWith = (received: readonly Port[]): PageMessageEvent => ({
       sender: page(),
-      senderFrame: frames.ofContext(contextId),
+      senderFrame: frames.main,
       ports: received,
     });
     const take = (token: string) => {
-      const fed = ports.fromPage(token, (port) => tell(socket, ['shell', { kind: 'connect-port', port }]));
+      const connect = (port: PortAddress) => tell(socket, ['shell', { kind: 'connect-port', port }]);
+      const fed = ports.fromPage(token, connect, document.signal);
       handedOver.push(fed);
       return fed.port;
     };
@@ -65,44 +70,60 @@ export function createDocumentLinks(options: DocumentLinksOptions): DocumentLink
           .catch((error) => tell(socket, ['failure', id, toWireError(error)]));
       }
     });
-    socket.on('error', () => socket.terminate());
     socket.on('close', () => {
+      document.abort();
       for (const fed of handedOver) fed.end();
-      if (current !== socket) return;
+      if (current?.socket !== socket) return;
       current = null;
       unlinked();
     });
-    current = socket;
+    current = { socket, gone: document.signal };
     linked();
+    socket.resume();
+  }
+
+  /** A document has said which socket is its own. */
+  async function admit(session: DevToolsSession, token: string) {
+    newest.abort();
+    const document = new AbortController();
+    newest = document;
+    const socket = await sockets.expect(token, document.signal);
+    try {
+      await frames.refresh(session);
+      if (document.signal.aborted) throw new Error('it has gone elsewhere');
+      listen(socket, document);
+    } catch (error) {
+      socket.terminate();
+      throw error;
+    }
   }
 
   const send = (message: ToDocument) => {
-    if (current?.readyState !== 1) return false;
-    tell(current, message);
+    if (current?.socket.readyState !== 1) return false;
+    tell(current.socket, message);
     return true;
   };
 
   return {
     follow(session) {
-      session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
+      session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== BINDING) return;
-        if (frames.ofContext(executionContextId) !== frames.main) {
-          warnOnce('refused a message from an embedded frame');
-          return;
-        }
-        try {
-          await frames.refresh(session);
-          listen(await sockets().expect(payload), executionContextId);
-        } catch (error) {
-          warnOnce(`a page could not be reached: ${(error as Error).message}`);
-        }
+        if (frames.ofContext(executionContextId) !== frames.main)
+          return warnOnce('refused a message from an embedded frame');
+        admit(session, payload).catch(() => {
+          // The page was closed or has loaded anew before it could say anything.
+        });
       });
     },
     push(channel, payload, sent) {
-      if (current) return send(['push', channel, payload, sent.map(ports.send)]);
+      if (current) {
+        const { gone } = current;
+        return send(['push', channel, payload, sent.map((port) => ports.sendToPage(port, gone))]);
+      }
       for (const port of sent) port.close();
       return false;
     },
     order: (order) => send(['shell', order]),
+    end: () => newest.abort(),
   };
 }

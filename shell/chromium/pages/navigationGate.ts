@@ -3,16 +3,25 @@ import type { DevToolsSession } from '../browser/devToolsConnection';
 /** Judges where a page goes: navigations that this process starts pass, all others are asked about. */
 export interface NavigationGate {
   follow(session: DevToolsSession, mainFrameId: string): Promise<void>;
-  /** Loads an address without asking. Rejects when the browser can't begin to. */
-  navigate(session: DevToolsSession, address: string): Promise<void>;
+  /**
+   * Loads an address without asking, and gives the loader that brings its document; none when only the place in the
+   * document changes. Rejects when the browser can't begin to, or begins with another address instead.
+   */
+  navigate(session: DevToolsSession, address: string): Promise<string | undefined>;
 }
 
+/** By their numbers callers tell a load that was given up from one that failed. */
+const NUMBERS: Record<string, string> = {
+  'net::ERR_FAILED': 'ERR_FAILED (-2)',
+  'net::ERR_ABORTED': 'ERR_ABORTED (-3)',
+};
+
 export function createNavigationGate(mayNavigate: (address: string) => boolean): NavigationGate {
-  let own: string | null = null;
+  const own: string[] = [];
   return {
     async follow(session, mainFrameId) {
       session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
-        const passes = frameId !== mainFrameId || request.url === own || mayNavigate(request.url);
+        const passes = frameId !== mainFrameId || own.includes(request.url) || mayNavigate(request.url);
         const answer = passes
           ? session.send('Fetch.continueRequest', { requestId })
           : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -27,12 +36,14 @@ export function createNavigationGate(mayNavigate: (address: string) => boolean):
       await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     },
     async navigate(session, address) {
-      own = address.split('#', 1)[0]!;
+      const request = address.split('#', 1)[0]!;
+      own.push(request);
       try {
-        const { errorText } = await session.send('Page.navigate', { url: address });
-        if (errorText) throw new Error(`${errorText} loading "${address}"`);
+        const { errorText, loaderId } = await session.send('Page.navigate', { url: address });
+        if (errorText) throw new Error(`${NUMBERS[errorText] ?? errorText} loading "${address}"`);
+        return loaderId;
       } finally {
-        own = null;
+        own.splice(own.indexOf(request), 1);
       }
     },
   };

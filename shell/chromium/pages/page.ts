@@ -3,6 +3,7 @@ import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { DocumentSettings, ShellEvent, ShellOrder } from '../documentMessages';
 import { createEvents, isHeldBack } from '../events';
 import type { TravellingPorts } from '../ports/travellingPorts';
+import { createArrivals } from './arrivals';
 import type { Channels } from './channels';
 import { BINDING, createDocumentLinks } from './documentLinks';
 import { createFrames } from './frames';
@@ -18,8 +19,9 @@ export interface LivePage {
   readonly page: Page;
   /** Takes over a browser page that has run nothing yet. When it settles, a document may start. */
   follow(session: DevToolsSession, frameId: string): Promise<void>;
+  /** Settles when the page has loaded and its bridge listens. */
   load(address: string): Promise<void>;
-  /** The document that a new browser loads by itself: settles when it has arrived, or fails. */
+  /** The same for the document that a new browser loads by itself. */
   firstDocument(): Promise<void>;
   order(order: ShellOrder): boolean;
   /** The page's control line and its top frame; null without a live browser page. */
@@ -33,7 +35,7 @@ export interface LivePage {
 export interface LivePageOptions {
   readonly addresses: PageAddresses;
   readonly channels: Channels;
-  readonly sockets: () => TokenSockets;
+  readonly sockets: TokenSockets;
   readonly ports: TravellingPorts;
   readonly scripts: PageScripts;
   readonly bridge: PageBridge | undefined;
@@ -48,6 +50,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
   const { addresses, scripts, bridge } = options;
   const { events, emit } = createEvents<PageEvents>();
   const frames = createFrames(addresses);
+  const arrivals = createArrivals();
   const links = createDocumentLinks({
     ...options,
     frames,
@@ -60,6 +63,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       // Only a document that somebody has touched may hold back the closing of its window.
       session?.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       options.linked();
+      arrivals.linked();
     },
   });
   let session: DevToolsSession | null = null;
@@ -68,12 +72,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
   /** Where the page was when its process ended, until it is there again. */
   let crashedAddress: string | null = null;
   let openWindow: ((address: string) => void) | null = null;
-  let arrive = () => {};
-  let miss = (_error: Error) => {};
-  const firstDocument = new Promise<void>((resolve, reject) => {
-    arrive = resolve;
-    miss = reject;
-  });
+  const firstDocument = arrivals.of(null);
   firstDocument.catch(() => {});
 
   const gate = createNavigationGate(
@@ -81,7 +80,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
   );
   const load = async (address: string) => {
     if (!session) throw new Error('The page is gone.');
-    await gate.navigate(session, address);
+    const loaderId = await gate.navigate(session, address);
+    if (loaderId !== undefined) await arrivals.of(loaderId);
   };
 
   const page: Page = {
@@ -113,6 +113,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       mainFrameId = frameId;
       frames.follow(next, frameId);
       links.follow(next);
+      arrivals.follow(next, frameId);
       next.on('Page.frameStartedNavigating', ({ frameId: id, navigationType }) =>
         emit('did-start-navigation', {
           isMainFrame: id === frameId,
@@ -122,11 +123,11 @@ export function createLivePage(options: LivePageOptions): LivePage {
       next.on('Page.frameNavigated', ({ frame }) => {
         if (frame.id !== frameId) return;
         if (!frame.url.startsWith(CRASHED_PAGE)) crashedAddress = null;
-        if (!frame.unreachableUrl) return arrive();
-        const error = new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`);
+        if (!frame.unreachableUrl) return;
         // The browser's own page of excuses can't show what the application has to say about it.
         const excused = gate.navigate(next, EMPTY_PAGE).catch(() => {});
-        excused.then(() => miss(error));
+        const error = new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`);
+        excused.then(() => arrivals.fail(error));
       });
       next.on('Page.loadEventFired', () => emit('did-finish-load'));
       const settings: DocumentSettings = {
@@ -152,6 +153,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       const address = addresses.toServed(frames.main.url);
       if (address.startsWith(CRASHED_PAGE)) return;
       crashedAddress = address;
+      arrivals.fail(new Error('The page has crashed.'));
       emit('process-gone', details);
       // Somebody may have loaded it anew already; else people can, when they are ready.
       if (crashedAddress !== null) load(`${CRASHED_PAGE}?${address}`).catch(() => {});
@@ -161,6 +163,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
       destroyed = true;
       session?.end('The page is gone.');
       session = null;
+      links.end();
+      arrivals.fail(new Error('The page is gone.'));
       emit('destroyed');
     },
   };

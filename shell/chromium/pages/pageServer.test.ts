@@ -3,32 +3,34 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PAGE_HOST } from './pageAddresses';
-import { type PageServer, startPageServer } from './pageServer';
+import { PAGE_HOST, PAGE_ORIGIN } from './pageAddresses';
+import { createPageServer } from './pageServer';
+import { createTokenSockets } from './tokenSockets';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-pages-'));
-let server: PageServer;
+let entrance: { port: number; close(): void };
+const server = createPageServer({
+  pagesFolder: join(folder, 'pages'),
+  sockets: createTokenSockets(PAGE_ORIGIN),
+  shellFiles: new Map([['relay.js', 'relay']]),
+  iconPath: () => undefined,
+});
 
 beforeAll(async () => {
   mkdirSync(join(folder, 'pages'));
   writeFileSync(join(folder, 'secret.txt'), 'secret');
   writeFileSync(join(folder, 'pages/index.html'), '<title>page</title>');
   writeFileSync(join(folder, 'pages/sound.mp3'), '0123456789');
-  const shellFiles = new Map([['relay.js', 'relay']]);
-  server = await startPageServer({
-    pagesFolder: join(folder, 'pages'),
-    shellFiles,
-    iconPath: () => undefined,
-  });
+  entrance = await server.listen();
 });
 afterAll(() => {
-  server.close();
+  entrance.close();
   rmSync(folder, { recursive: true });
 });
 
-const get = (path: string, headers: Record<string, string> = {}, method = 'GET') =>
+const get = (path: string, headers: Record<string, string> = {}, method = 'GET', { port } = entrance) =>
   new Promise<[status: number, body: string]>((resolve, reject) => {
-    const options = { port: server.port, path, method, headers: { host: PAGE_HOST, ...headers } };
+    const options = { port, path, method, headers: { host: PAGE_HOST, ...headers } };
     request(options, (response) => {
       let body = '';
       response.on('data', (chunk) => (body += chunk)).on('end', () => resolve([response.statusCode!, body]));
@@ -54,11 +56,14 @@ test.each([
 
 test('documents wait until their bridge is in place, and nothing is written here', async () => {
   let release = () => {};
-  server.holdDocumentsUntil(new Promise<void>((resolve) => (release = resolve)));
-  const page = get('/index.html');
-  expect((await get('/sound.mp3'))[0]).toBe(200);
+  const starting = await server.listen(new Promise<void>((resolve) => (release = resolve)));
+  const page = get('/index.html', {}, 'GET', starting);
+  expect((await get('/sound.mp3', {}, 'GET', starting))[0]).toBe(200);
+  // Another browser's are none of its business.
+  expect((await get('/index.html'))[0]).toBe(200);
   expect(await Promise.race([page, new Promise((resolve) => setTimeout(resolve, 50, 'held'))])).toBe('held');
   release();
   expect((await page)[0]).toBe(200);
+  starting.close();
   expect(await get('/index.html', {}, 'POST')).toEqual([405, '']);
 });

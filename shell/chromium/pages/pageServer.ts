@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 import { PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
-import { createTokenSockets, type TokenSockets } from './tokenSockets';
+import type { TokenSockets } from './tokenSockets';
 
 const MEDIA_TYPES: Record<string, string> = {
   '.bin': 'application/octet-stream',
@@ -26,29 +26,33 @@ const MEDIA_TYPES: Record<string, string> = {
 
 /** Serves the built pages, the shell's own few files and the pages' sockets, on loopback and under one host name. */
 export interface PageServer {
-  readonly port: number;
-  readonly sockets: TokenSockets;
-  /** Documents wait for this: a new browser asks for the first one before its bridge is in place. */
-  holdDocumentsUntil(ready: Promise<unknown>): void;
-  close(): void;
+  /**
+   * Opens a port for one browser. Its documents wait for `documentsReady`: a new browser asks for the first one before
+   * that one's bridge is in place.
+   */
+  listen(documentsReady?: Promise<unknown>): Promise<{ readonly port: number; close(): void }>;
 }
 
 export interface PageServerOptions {
   readonly pagesFolder: string;
+  readonly sockets: TokenSockets;
   /** What lies under the shell's own path: text by file name. */
   readonly shellFiles: ReadonlyMap<string, string>;
   /** The picture that windows show for pages without one of their own. */
   readonly iconPath: () => string | undefined;
 }
 
-export async function startPageServer({
+export function createPageServer({
   pagesFolder,
+  sockets,
   shellFiles,
   iconPath,
-}: PageServerOptions): Promise<PageServer> {
-  let documentsReady: Promise<unknown> = Promise.resolve();
-
-  async function answer(request: IncomingMessage, response: ServerResponse) {
+}: PageServerOptions): PageServer {
+  async function answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    documentsReady: Promise<unknown> | undefined,
+  ) {
     const end = (status: number, body = '') => response.writeHead(status).end(body);
     if (request.headers.host !== PAGE_HOST) return end(421);
     if (request.method !== 'GET' && request.method !== 'HEAD') return end(405);
@@ -86,24 +90,24 @@ export async function startPageServer({
       .pipe(response);
   }
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch(() => {
-      if (response.headersSent) response.destroy();
-      else response.writeHead(400).end();
-    });
-  });
-  server.listen(0, '127.0.0.1');
-  await new Promise<void>((resolve, reject) => server.once('listening', resolve).once('error', reject));
-
   return {
-    port: (server.address() as AddressInfo).port,
-    sockets: createTokenSockets(server, PAGE_ORIGIN),
-    holdDocumentsUntil(ready) {
-      documentsReady = ready;
-    },
-    close() {
-      server.close();
-      server.closeAllConnections();
+    async listen(documentsReady) {
+      const server = createServer((request, response) => {
+        answer(request, response, documentsReady).catch(() => {
+          if (response.headersSent) response.destroy();
+          else response.writeHead(400).end();
+        });
+      });
+      sockets.serve(server);
+      server.listen(0, '127.0.0.1');
+      await new Promise<void>((resolve, reject) => server.once('listening', resolve).once('error', reject));
+      return {
+        port: (server.address() as AddressInfo).port,
+        close() {
+          server.close();
+          server.closeAllConnections();
+        },
+      };
     },
   };
 }

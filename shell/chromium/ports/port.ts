@@ -67,52 +67,57 @@ export function createPortPair(): readonly [Port, Port] {
   return [ends[0]!.port, ends[1]!.port];
 }
 
-/** Lets a port's messages run through a socket, whose other end then stands for the port. */
+/** Lets a port's messages run through a paused socket, whose other end then stands for the port. */
 export function pumpThroughSocket(port: Port, socket: WebSocket): void {
   port.on('message', ({ data }) => socket.send(encodeMessage(data)));
   port.on('close', () => socket.close());
   socket.on('message', (bytes: Buffer) => port.postMessage(decodeMessage(bytes)));
   socket.on('close', () => port.close());
-  socket.on('error', () => socket.terminate());
   port.start();
+  socket.resume();
 }
 
-/** The port on this end of a socket that comes later; what is posted before waits. */
-export function createSocketPort(connect: () => Promise<WebSocket>): FedPort {
+/** A port whose other end is reached through a socket. */
+export interface SocketPort extends FedPort {
+  /** Using the port does it by itself; until then only this lets it hear that its other end is gone. */
+  connect(): void;
+}
+
+/** The port on this end of a paused socket that comes later; what is posted before waits. */
+export function createSocketPort(findSocket: () => Promise<WebSocket>): SocketPort {
   let socket: WebSocket | null = null;
   let connecting = false;
   let closed = false;
   const unsent: Uint8Array[] = [];
 
-  const open = async () => {
+  const connect = async () => {
     if (connecting) return;
     connecting = true;
     try {
-      socket = await connect();
+      socket = await findSocket();
     } catch {
       return fed.end();
     }
     socket.on('message', (bytes: Buffer) => fed.receive(decodeMessage(bytes)));
     socket.on('close', fed.end);
-    socket.on('error', () => socket?.terminate());
-    socket.resume();
     for (const bytes of unsent.splice(0)) socket.send(bytes);
     if (closed) socket.close();
+    socket.resume();
   };
   const fed = createFedPort({
-    start: open,
+    start: connect,
     send(data) {
       // Encoded at once: the caller may reuse its buffers.
       const bytes = encodeMessage(data);
       if (socket) socket.send(bytes);
       else unsent.push(bytes);
-      open();
+      connect();
     },
     close() {
       closed = true;
       if (socket) socket.close();
-      else open();
+      else connect();
     },
   });
-  return fed;
+  return { ...fed, connect };
 }

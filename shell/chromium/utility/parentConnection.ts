@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { WebSocket } from 'ws';
 import type { ParentConnection, Port } from '../../contract';
+import type { PortAddress } from '../documentMessages';
 import { createEvents } from '../events';
 import { PAGE_ORIGIN } from '../pages/pageAddresses';
 import { createTokenSockets } from '../pages/tokenSockets';
@@ -9,13 +10,20 @@ import { createSocketPort } from '../ports/port';
 import type { PortForUtility } from '../ports/travellingPorts';
 import type { FromUtility, ToUtility } from './utilityMessages';
 
-function connect({ token, address }: { token: string; address: string }): Promise<WebSocket> {
-  const socket = new WebSocket(`${address}/${token}`, { origin: PAGE_ORIGIN, perMessageDeflate: false });
+/** A page that hasn't connected its port by then is gone. */
+const PATIENCE_MS = 60_000;
+
+function connect({ token, address }: PortAddress): Promise<WebSocket> {
+  const socket = new WebSocket(address + token, { origin: PAGE_ORIGIN, perMessageDeflate: false });
   return new Promise((resolve, reject) => {
-    socket.once('error', reject).once('open', () => {
-      // The first messages may come along with the answer to the handshake, before anybody listens.
+    socket.on('open', () => {
+      // In this very turn: what follows the handshake at once would find nobody listening.
       socket.pause();
       resolve(socket);
+    });
+    socket.on('error', (error) => {
+      socket.terminate();
+      reject(error);
     });
   });
 }
@@ -24,14 +32,20 @@ function connect({ token, address }: { token: string; address: string }): Promis
 export function connectToParent(): ParentConnection {
   const { events, emit } = createEvents<{ message: [{ data: unknown; ports: readonly Port[] }] }>();
   const server = createServer((_request, response) => response.writeHead(404).end());
-  const sockets = createTokenSockets(server, PAGE_ORIGIN);
+  const sockets = createTokenSockets(PAGE_ORIGIN);
+  sockets.serve(server);
   const tell = (message: FromUtility) => process.send?.(message);
 
-  const open = (port: PortForUtility) =>
-    createSocketPort(() => ('address' in port ? connect(port) : sockets.expect(port.token))).port;
+  const open = (port: PortForUtility) => {
+    const held = createSocketPort(() =>
+      'address' in port ? connect(port) : sockets.expect(port.token, AbortSignal.timeout(PATIENCE_MS)),
+    );
+    held.connect();
+    return held.port;
+  };
 
   server.listen(0, '127.0.0.1', () =>
-    tell({ address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` }),
+    tell({ address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}${sockets.path}` }),
   );
   process.on('message', (message) => {
     const { data, ports } = message as unknown as ToUtility;

@@ -7,8 +7,8 @@ import type { FromUtility, ToUtility } from './utilityMessages';
 export interface UtilityContext {
   /** Settles when this process itself can be found by ports. */
   readonly whenReachable: Promise<unknown>;
-  /** Sends a port on its way, so that the utility at this address holds it. */
-  readonly sendPort: (port: Port, utilityAddress: string) => PortForUtility;
+  /** Sends a port on its way, so that the utility at this address holds it until it is gone. */
+  readonly sendPort: (port: Port, utilityAddress: string, gone: AbortSignal) => PortForUtility;
   /** It ended by itself, and not in order. */
   readonly gone: (details: ProcessGoneDetails) => void;
 }
@@ -26,10 +26,11 @@ export function startUtility(
   const child = fork(entryPath, [], { serialization: 'advanced', stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
   let address: string | null = null;
   let wasKilled = false;
+  const end = new AbortController();
   const waiting: { data: unknown; ports: readonly Port[] }[] = [];
 
   const send = (data: unknown, ports: readonly Port[]) => {
-    const message: ToUtility = { data, ports: ports.map((port) => sendPort(port, address!)) };
+    const message: ToUtility = { data, ports: ports.map((port) => sendPort(port, address!, end.signal)) };
     if (child.connected) child.send(message);
   };
   child.on('spawn', () => emit('spawn'));
@@ -51,6 +52,8 @@ export function startUtility(
         name: serviceName,
         serviceName,
       });
+    end.abort();
+    for (const { ports } of waiting.splice(0)) for (const port of ports) port.close();
     emit('exit', code);
   });
 
@@ -63,7 +66,8 @@ export function startUtility(
     stderr: child.stderr!,
     postMessage(data, ports = []) {
       // Until it says where it listens, no port can find it; everything waits, to keep its order.
-      if (address === null) waiting.push({ data: structuredClone(data), ports });
+      if (end.signal.aborted) for (const port of ports) port.close();
+      else if (address === null) waiting.push({ data: structuredClone(data), ports });
       else send(data, ports);
     },
     kill() {

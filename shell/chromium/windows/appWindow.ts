@@ -25,7 +25,7 @@ export interface LiveWindowOptions {
   readonly createPage: (hear: (event: ShellEvent) => void) => LivePage;
   /** What the window itself has no use for. */
   readonly hear: (event: ShellEvent) => void;
-  /** The browser could not be started. */
+  /** The window never came. */
   readonly failed: (error: Error) => void;
   readonly closed: () => void;
 }
@@ -74,7 +74,10 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     return page;
   }
   const opening = open();
-  opening.catch(context.failed);
+  opening.catch((error) => {
+    context.failed(error);
+    closed();
+  });
 
   function closed() {
     if (isDestroyed) return;
