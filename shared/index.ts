@@ -5,4 +5,5 @@ export * from './capture';
 export * from './desktop';
 export * from './monitor';
 export * from './output';
+export * from './pageContract';
 export * from './stage';

@@ -1,4 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
+import { WINDOW } from '#shared';
+import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
 
 /** A main process that the test plays itself: it answers requests and pushes states by hand. */
@@ -6,18 +8,23 @@ function fakeMainProcess() {
   const pushes: ((payload: unknown, ports: readonly MessagePort[]) => void)[] = [];
   const requests: { channel: string; reply(value: unknown): void; fail(error: Error): void }[] = [];
   const send = vi.fn();
-  const controller = createDesktopWindowController({
-    invoke: (channel) =>
-      new Promise((reply, fail) => {
-        requests.push({ channel, reply, fail });
-      }),
-    send,
-    subscribe(channel, listener) {
-      expect(channel).toBe('desktop-window-fullscreen-state');
-      pushes.push(listener);
-      return () => {};
-    },
-  });
+  const controller = createDesktopWindowController(
+    connectContract(
+      {
+        invoke: (channel) =>
+          new Promise((reply, fail) => {
+            requests.push({ channel, reply, fail });
+          }),
+        send,
+        subscribe(channel, listener) {
+          expect(channel).toBe('desktop-window-fullscreen-state');
+          pushes.push(listener);
+          return () => {};
+        },
+      },
+      WINDOW,
+    ),
+  );
   const push = (payload: unknown) => {
     for (const listener of pushes) listener(payload, []);
   };

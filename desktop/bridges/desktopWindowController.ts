@@ -1,12 +1,7 @@
-import { DESKTOP_CHANNELS, type DesktopFullscreenState, type DesktopWindowControls } from '#shared';
-import type { PageShell } from '#shell/page';
+import type { DesktopFullscreenState, DesktopWindowControls, WindowOperations } from '#shared';
 
 /** Keeps the last known full-screen state for the page, so that asking for it costs no message. */
-export function createDesktopWindowController({
-  invoke,
-  send,
-  subscribe,
-}: Pick<PageShell, 'invoke' | 'send' | 'subscribe'>): DesktopWindowControls {
+export function createDesktopWindowController(window: WindowOperations): DesktopWindowControls {
   let fullscreen = false;
   const listeners = new Set<(state: DesktopFullscreenState) => void>();
 
@@ -17,11 +12,11 @@ export function createDesktopWindowController({
     return adopted;
   }
 
-  subscribe(DESKTOP_CHANNELS.fullscreenState, adopt);
+  window.subscribeFullscreenState(adopt);
 
   return {
     async toggleFullscreen() {
-      return adopt(await invoke(DESKTOP_CHANNELS.toggleFullscreen));
+      return adopt(await window.toggleFullscreen());
     },
     getFullscreenState: () => ({ fullscreen }),
     subscribeFullscreenState(listener) {
@@ -29,7 +24,7 @@ export function createDesktopWindowController({
       listeners.add(listener);
       listener({ fullscreen });
       // The window may have been full screen before this page was there to hear of it.
-      invoke(DESKTOP_CHANNELS.getFullscreenState).then(
+      window.getFullscreenState().then(
         (state) => {
           if (listeners.has(listener)) adopt(state);
         },
@@ -39,6 +34,6 @@ export function createDesktopWindowController({
         listeners.delete(listener);
       };
     },
-    setShowOnAir: (onAir) => send(DESKTOP_CHANNELS.showOnAir, onAir === true),
+    setShowOnAir: (onAir) => window.setShowOnAir(onAir === true),
   };
 }

@@ -1,23 +1,20 @@
 // The main window's page bridge: what the page may use of the main process, as the global `desktopApi`. Its members
 // keep the order in which people read them; whatever listens is built before the record is exposed.
-import { type ClipboardWriteResult, DESKTOP_CHANNELS, type DemoAudioFile, type DesktopApi } from '#shared';
+import { CLIPBOARD, type DesktopApi, FILES, WINDOW } from '#shared';
 import { page } from '#shell/page';
+import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
 
-const request = <Reply>(channel: string, ...args: unknown[]) =>
-  page.invoke(channel, ...args) as Promise<Reply>;
-
-const windowControls = createDesktopWindowController(page);
+const files = connectContract(page, FILES);
+const windowControls = createDesktopWindowController(connectContract(page, WINDOW));
 
 const desktopApi = {
-  openFile: () => request<string | null>(DESKTOP_CHANNELS.openFile),
-  demoAudio: { readFile: () => request<DemoAudioFile>(DESKTOP_CHANNELS.readDemoAudio) },
+  openFile: files.openFile,
+  demoAudio: { readFile: files.readDemoAudio },
   devPerfProbeEnabled: page.values.devPerfProbeEnabled === true,
   platform: page.platform,
   windowControls,
-  clipboard: {
-    writeText: (text) => request<ClipboardWriteResult>(DESKTOP_CHANNELS.writeClipboardText, text),
-  },
+  clipboard: connectContract(page, CLIPBOARD),
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

@@ -1,13 +1,13 @@
-import { type ClipboardWriteResult, DESKTOP_CHANNELS } from '#shared';
+import { CLIPBOARD, type ClipboardWriteResult } from '#shared';
 import type { ChannelRegistry, Clipboard } from '#shell';
+import { serveContract } from '../rules/serveContract';
 
 export function installDesktopClipboardIpc(host: ChannelRegistry, clipboard: Clipboard): void {
-  host.handle(
-    DESKTOP_CHANNELS.writeClipboardText,
-    async (_event, text: unknown): Promise<ClipboardWriteResult> => {
+  serveContract(host, CLIPBOARD, {
+    async writeText(_event, text): Promise<ClipboardWriteResult> {
       if (typeof text !== 'string') return { ok: false, reason: 'invalid-text' };
       await clipboard.writeText(text);
       return { ok: true };
     },
-  );
+  });
 }

@@ -1,6 +1,7 @@
-import { DESKTOP_CHANNELS, type DesktopFullscreenState } from '#shared';
+import { type DesktopFullscreenState, WINDOW } from '#shared';
 import type { AppWindow, Shell, WindowOptions } from '#shell';
 import type { QuitSequence } from '../life/quitSequence';
+import { pushTo } from '../rules/serveContract';
 import type { ShowEndGuard } from './showEndGuard';
 
 /** The operator's one window. It can be closed and, where the application outlives its windows, made again. */
@@ -75,5 +76,5 @@ export function getWindowFullscreenState(window: AppWindow | null): DesktopFulls
 
 function publishMainWindowFullscreenState(window: AppWindow) {
   if (!window.isDestroyed())
-    window.page.send(DESKTOP_CHANNELS.fullscreenState, getWindowFullscreenState(window));
+    pushTo(window.page, WINDOW, 'subscribeFullscreenState', getWindowFullscreenState(window));
 }

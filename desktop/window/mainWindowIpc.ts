@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
-import { DESKTOP_CHANNELS, type DemoAudioFile, type DesktopFullscreenState } from '#shared';
+import { FILES, WINDOW } from '#shared';
 import type { AppWindow, ChannelRegistry, Dialogs, FileFilter } from '#shell';
+import { serveContract } from '../rules/serveContract';
 import { getWindowFullscreenState } from './mainWindow';
 import type { ShowEndGuard } from './showEndGuard';
 
@@ -21,28 +22,24 @@ export function installMainWindowIpc(
   host: ChannelRegistry,
   { getMainWindow, showEndGuard, dialogs, demoAudioPath }: MainWindowIpcOptions,
 ): void {
-  host.handle(DESKTOP_CHANNELS.openFile, () =>
-    dialogs.showOpenDialog(getMainWindow(), { filters: AUDIO_FILE_FILTERS }),
-  );
-
-  host.handle(
-    DESKTOP_CHANNELS.readDemoAudio,
-    async (): Promise<DemoAudioFile> => ({
+  serveContract(host, FILES, {
+    openFile: () => dialogs.showOpenDialog(getMainWindow(), { filters: AUDIO_FILE_FILTERS }),
+    readDemoAudio: async () => ({
       name: 'tessel-demo.mp3',
       type: 'audio/mpeg',
       dataBase64: await readFile(demoAudioPath, 'base64'),
       lastModified: 0,
     }),
-  );
-
-  host.handle(DESKTOP_CHANNELS.getFullscreenState, () => getWindowFullscreenState(getMainWindow()));
-
-  host.handle(DESKTOP_CHANNELS.toggleFullscreen, (): DesktopFullscreenState => {
-    const window = getMainWindow();
-    const fullscreen = window !== null && !window.isFullScreen();
-    window?.setFullScreen(fullscreen);
-    return { fullscreen };
   });
 
-  host.on(DESKTOP_CHANNELS.showOnAir, (_event, onAir: unknown) => showEndGuard.setOnAir(onAir));
+  serveContract(host, WINDOW, {
+    getFullscreenState: () => getWindowFullscreenState(getMainWindow()),
+    toggleFullscreen() {
+      const window = getMainWindow();
+      const fullscreen = window !== null && !window.isFullScreen();
+      window?.setFullScreen(fullscreen);
+      return { fullscreen };
+    },
+    setShowOnAir: (_event, onAir) => showEndGuard.setOnAir(onAir),
+  });
 }

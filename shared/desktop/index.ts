@@ -1,4 +1,4 @@
 export * from './desktopApi';
-export * from './desktopChannels';
+export * from './desktopContracts';
 export * from './desktopPublicConfig';
 export * from './makerAddresses';

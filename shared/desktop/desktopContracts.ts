@@ -1,0 +1,33 @@
+import type { PageContract } from '../pageContract';
+import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from './desktopApi';
+
+// What the main window's page may ask about the desktop itself. Contracts of other subjects stand beside their records.
+
+export interface FileOperations {
+  openFile(): Promise<string | null>;
+  readDemoAudio(): Promise<DemoAudioFile>;
+}
+export const FILES: PageContract<FileOperations> = {
+  openFile: { asks: 'open-file' },
+  readDemoAudio: { asks: 'desktop-demo-audio:read' },
+};
+
+export interface ClipboardOperations {
+  writeText(text: string): Promise<ClipboardWriteResult>;
+}
+export const CLIPBOARD: PageContract<ClipboardOperations> = {
+  writeText: { asks: 'clipboard:write-text' },
+};
+
+export interface WindowOperations {
+  toggleFullscreen(): Promise<DesktopFullscreenState>;
+  getFullscreenState(): Promise<DesktopFullscreenState>;
+  subscribeFullscreenState(listener: (state: DesktopFullscreenState) => void): () => void;
+  setShowOnAir(onAir: boolean): void;
+}
+export const WINDOW: PageContract<WindowOperations> = {
+  toggleFullscreen: { asks: 'desktop-window-toggle-fullscreen' },
+  getFullscreenState: { asks: 'desktop-window-get-fullscreen-state' },
+  subscribeFullscreenState: { hears: 'desktop-window-fullscreen-state' },
+  setShowOnAir: { tells: 'desktop-window-show-on-air' },
+};
