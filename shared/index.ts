@@ -7,3 +7,4 @@ export * from './monitor';
 export * from './output';
 export * from './pageContract';
 export * from './stage';
+export * from './structureExport';

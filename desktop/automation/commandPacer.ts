@@ -1,10 +1,4 @@
-import { isDiscretePerformerAutomationCommand, type ParameterAutomationCommand } from '#shared';
-
-/** One-shot timers, as a test may replace them. */
-export interface Timers {
-  setTimer(callback: () => void, delayMs: number): unknown;
-  clearTimer(timer: unknown): void;
-}
+import { isDiscretePerformerAutomationCommand, type ParameterAutomationCommand, type Timers } from '#shared';
 
 /** Lets every trigger through at once and in order, and of each value only the newest in a period. */
 export function createCommandPacer({

@@ -10,8 +10,9 @@ import {
   type ParameterAutomationConfig,
   type ParameterAutomationControllerValues,
   type ParameterAutomationStatus,
+  type Timers,
 } from '#shared';
-import { createCommandPacer, type Timers } from './commandPacer';
+import { createCommandPacer } from './commandPacer';
 import { createControllerFeedback } from './controllerFeedback';
 import { describeMidiConfig, mergeMidiStatusReport } from './midiStatusReport';
 import { type OpenOscPort, type OscPort, openOscPort } from './oscPort';

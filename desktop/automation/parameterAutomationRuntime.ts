@@ -1,10 +1,10 @@
 import {
+  createNewsLimiter,
   normalizeParameterAutomationConfig,
   type ParameterAutomationCommand,
   type ParameterAutomationConfig,
   type ParameterAutomationStatus,
 } from '#shared';
-import { createNewsLimiter } from './newsLimiter';
 import {
   createOscParameterAutomationRuntime,
   type OscParameterAutomationRuntime,
