@@ -95,6 +95,21 @@ test('failures keep their message and code, functions their identity, and calls 
   });
 });
 
+test('the main process runs functions in the page, whose values are never taken for code', async () => {
+  const result = await program.page.evaluate(async () => {
+    const value = { text: '`+1`\'"); throw 1; ("\u2028', list: [1.5, null] };
+    const failure = await testBridge
+      .invoke('run-in-page', null)
+      .catch(({ message, code }) => [message, code]);
+    return { value, ran: await testBridge.invoke('run-in-page', value), failure };
+  });
+  expect(result).toEqual({
+    value: result.value,
+    ran: { given: result.value, title: 'Shell test', isAsked: true },
+    failure: ['Nothing was given.', 'nothing'],
+  });
+});
+
 test.each(['port-for-main', 'port-for-utility'])(
   '%s: buffers and big integers flow in order from a worker',
   async (channel) => {

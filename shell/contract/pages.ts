@@ -27,6 +27,14 @@ export interface Page extends Events<PageEvents> {
   send(channel: string, payload?: unknown, ports?: readonly Port[]): void;
   /** Judges each new window that page code asks for. None ever opens; the rule may open the address outside. */
   setWindowOpenHandler(handler: ((address: string) => void) | null): void;
+  /**
+   * Runs a function in the page as if a person had asked for it, and gives what it returns or resolves to. The function
+   * travels as text, so it holds all that it needs; values and result are plain data. Its failure keeps its message.
+   */
+  run<Values extends readonly unknown[], Result>(
+    step: (...values: Values) => Result | Promise<Result>,
+    ...values: Values
+  ): Promise<Result>;
   /** Loads the same address anew. */
   reload(): void;
 }

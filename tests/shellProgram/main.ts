@@ -59,6 +59,17 @@ app.once('ready', async () => {
     await open(400, 300).loaded;
     return shell.getAllWindows().length;
   });
+  channels.handle('run-in-page', async ({ sender }, value: unknown) => {
+    const step = (given: unknown) => {
+      const { document, navigator } = globalThis as unknown as {
+        document: { title: string };
+        navigator: { userActivation: { isActive: boolean } };
+      };
+      if (given === null) throw Object.assign(new Error('Nothing was given.'), { code: 'nothing' });
+      return Promise.resolve({ given, title: document.title, isAsked: navigator.userActivation.isActive });
+    };
+    return sender.run(step, value);
+  });
   /** Opens windows while the oldest one is on its way elsewhere, and greets each as soon as it has loaded. */
   channels.handle('windows-beside', async (_event, disturb: 'reload' | 'close', count: number) => {
     const [oldest] = shell.getAllWindows();

@@ -9,6 +9,8 @@ export interface Frames {
   follow(session: DevToolsSession, mainFrameId: string): void;
   /** The frame of a living context; null once its document is gone. */
   ofContext(contextId: number): Frame | null;
+  /** The top frame's own scripts; null between two documents. */
+  mainContext(): number | null;
   /** Asks the browser for every frame's address, which events tell a moment late. */
   refresh(session: DevToolsSession): Promise<void>;
 }
@@ -23,6 +25,7 @@ export function createFrames(addresses: PageAddresses): Frames {
   const frames = new Map<string, Frame>();
   const contexts = new Map<number, string>();
   let mainFrameId = '';
+  let mainContext: number | null = null;
   const main: Frame = {
     get url() {
       return urls.get(mainFrameId) ?? 'about:blank';
@@ -59,18 +62,23 @@ export function createFrames(addresses: PageAddresses): Frames {
         urls.delete(frameId);
         frames.delete(frameId);
       });
-      session.on('Runtime.executionContextCreated', ({ context }) =>
-        contexts.set(context.id, context.auxData?.frameId),
-      );
-      session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
-        contexts.delete(executionContextId),
-      );
-      session.on('Runtime.executionContextsCleared', () => contexts.clear());
+      session.on('Runtime.executionContextCreated', ({ context }) => {
+        const { frameId, isDefault } = context.auxData;
+        contexts.set(context.id, frameId);
+        if (isDefault && frameId === mainFrameId) mainContext = context.id;
+      });
+      const forget = (contextId: number) => {
+        contexts.delete(contextId);
+        if (mainContext === contextId) mainContext = null;
+      };
+      session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => forget(executionContextId));
+      session.on('Runtime.executionContextsCleared', () => [...contexts.keys()].forEach(forget));
     },
     ofContext(contextId) {
       const id = contexts.get(contextId);
       return id === undefined ? null : frameOf(id);
     },
+    mainContext: () => mainContext,
     async refresh(session) {
       learnTree((await session.send('Page.getFrameTree')).frameTree as FrameTree);
     },

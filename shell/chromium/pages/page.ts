@@ -10,6 +10,7 @@ import { createFrames } from './frames';
 import { createNavigationGate } from './navigationGate';
 import { CRASHED_PAGE, EMPTY_PAGE, type PageAddresses } from './pageAddresses';
 import type { PageScripts } from './pageScripts';
+import { runFunction } from './runFunction';
 import type { TokenSockets } from './tokenSockets';
 
 const WORLD = 'tessel-shell';
@@ -93,6 +94,11 @@ export function createLivePage(options: LivePageOptions): LivePage {
     },
     setWindowOpenHandler(handler) {
       openWindow = handler;
+    },
+    async run(step, ...values) {
+      const contextId = frames.mainContext();
+      if (!session || contextId === null) throw new Error('There is no page to run this in.');
+      return runFunction(session, contextId, step, values) as ReturnType<typeof step>;
     },
     reload() {
       if (crashedAddress !== null) load(crashedAddress).catch(() => {});
