@@ -47,16 +47,18 @@ function readContext(message: Readonly<Record<string, unknown>>): UpdateWorkSafe
     : null;
 }
 
-export function createHelperUpdateWorkSafetyRuntime({
-  getUpdateWorkSafe,
-  subscribeUpdateWorkSafe,
-  sendMessage,
-}: {
+export interface HelperUpdateWorkSafetyOptions {
   getUpdateWorkSafe(): boolean;
   subscribeUpdateWorkSafe(listener: () => void): () => void;
   /** True only when the message was handed to the channel. */
   sendMessage(message: SafetyMessage): boolean;
-}): HelperUpdateWorkSafetyRuntime {
+}
+
+export function createHelperUpdateWorkSafetyRuntime({
+  getUpdateWorkSafe,
+  subscribeUpdateWorkSafe,
+  sendMessage,
+}: HelperUpdateWorkSafetyOptions): HelperUpdateWorkSafetyRuntime {
   let context: UpdateWorkSafetyContext | null = null;
   let disposed = false;
   // Both only ever rise, so that every message is newer than all before it.
