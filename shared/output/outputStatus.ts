@@ -109,7 +109,7 @@ export interface OutputStatus {
   readonly programOutputActive?: boolean;
   /** Whether the main window's renderer may drive an output. */
   readonly rendererEligible?: boolean;
-  readonly runtimeAuthorityHost?: RuntimeAuthorityHost;
+  readonly runtimeAuthorityHost?: RuntimeAuthorityHost | null;
   readonly renderMode?: string | null;
   readonly runtimeActive?: boolean;
   readonly runtimeConnected?: boolean;
@@ -121,7 +121,7 @@ export interface OutputStatus {
   readonly frameSize?: FrameSize | null;
   readonly serverName?: string | null;
   readonly serverDescriptionHandle?: unknown;
-  readonly hasClients?: boolean;
+  readonly hasClients?: boolean | null;
   readonly error?: string | null;
 
   readonly helperRunning?: boolean;
