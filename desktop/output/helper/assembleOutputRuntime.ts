@@ -1,0 +1,525 @@
+// The output inside the helper: what it is made of, in the order in which it is built, and what each part may read.
+// Parts that know each other in a circle are looked up when they are called; nothing calls any before the last is made.
+import type {
+  createMonitorCapabilityTransport,
+  ImageConsumerCallbacks,
+  MonitorCapabilityTransport,
+  ProgramFrame,
+  ProgramSession,
+} from '@tessel/vexan';
+import { resetProgramSessionTimings } from '@tessel/vexan/diagnostics';
+import {
+  buildOutputStageUrl,
+  createDefaultOutputConfig,
+  type DisplayOutputStatus,
+  isProgramOutputConfigured,
+  isTransportOutputConfigured,
+  OUTPUT_SERVER_NAME,
+  OUTPUT_STAGE_RENDERER_WEBGPU,
+  type OutputConfig,
+  type OutputDisplayRecord,
+  type OutputStatus,
+} from '#shared';
+import type { Page, Port } from '#shell';
+import { createCoordinatorRuntime } from '../coordinator/coordinatorRuntime';
+import type { StructureExportMessage } from '../coordinator/sinkSession';
+import { createNativePublishControlRuntime } from '../monitor/nativePublishControl';
+import { createProgramFrameRuntime } from '../monitor/programFrameRuntime';
+import {
+  createDesktopProgramSessionRuntime,
+  type NativePublishTarget,
+} from '../monitor/programSessionRuntime';
+import { createSessionImageRouter, type SessionImageRouter } from '../monitor/sessionImageRouter';
+import { assembleOutputNativeRuntime } from './assembleOutputNativeRuntime';
+import { createCoordinatorHost, type HostedCoordinatorDiagnostics } from './hosting/coordinatorHost';
+import { createStageSync, type StageReport } from './hosting/stageSync';
+import { createConfigurationApplication } from './life/configurationApplication';
+import { createOutputDebugRuntime } from './life/debugCommands';
+import { createNativeOrchestrationRuntime } from './life/nativeOrchestration';
+import { createOutputLifecycleStateRuntime } from './life/orchestrationState';
+import { createOutputBackendRuntime } from './life/outputBackend';
+import { createOutputConfigRuntime } from './life/outputConfigQueue';
+import { createOutputProfileRuntime } from './life/outputProfile';
+import { createOutputShutdownGate, runEveryStep } from './life/outputShutdown';
+import { createSourceMessages } from './life/sourceMessages';
+import { describeStageRendererRouteMismatch } from './life/stageRoute';
+import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
+import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from './program/paintState';
+import { armProfileHandoffGate } from './program/profileHandoffGate';
+import {
+  createProgramDeliveryRuntime,
+  type ProgramDeliveryToken,
+  resolveCurrentAuthoritativeStatus,
+} from './program/programDelivery';
+import { createSinkDeliveryState } from './program/sinkDeliveryState';
+import { createOutputStatusRuntime } from './report/outputStatus';
+import { createOutputRuntimeAuthorityRuntime } from './report/runtimeAuthority';
+import { createOutputStatusPublishRuntime } from './report/statusPublisher';
+import { createNativeSurfaceSyncRuntime } from './surfaces/nativeSurfaceSync';
+import { createStageSurfaceState } from './surfaces/stageSurfaceState';
+import type { CreateStageWindow } from './surfaces/stageWindow';
+import { DEFAULT_NATIVE_OUTPUT_PATIENCE } from './watch/nativeRecovery';
+
+type Consumer = ImageConsumerCallbacks;
+
+/** The screen that the program fills, as far as the rest of the output has to do with it. */
+export interface DisplayOutput {
+  syncConfig(config: OutputConfig['directDisplay']): DisplayOutputStatus | Promise<DisplayOutputStatus>;
+  retireObsoleteSelection(config: OutputConfig['directDisplay']): void;
+  setSourceBootstrapped(isBootstrapped: boolean): unknown;
+  /** The frame from which on the screen proves that the show is live. */
+  noteProgramCompleted(program: ProgramFrame, token: ProgramDeliveryToken): void;
+  producerReady: Consumer['onReady'];
+  receiveFrame: Consumer['onFrame'];
+  producerError: Consumer['onError'];
+  producerStopped: Consumer['onStopped'];
+  getStatus(): DisplayOutputStatus;
+  getOutputGeneration(): number;
+  dispose(): Promise<void> | void;
+}
+
+/** What the output is given by the process that it lives in. */
+export interface OutputRuntimeOptions {
+  readonly platform: string;
+  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly isPackaged: boolean;
+  /** How many times longer everything may take here than with a GPU. */
+  readonly patienceScale: number;
+  /** The entry of the output-stage page. */
+  readonly stageUrl: string;
+  readonly createStageWindow: CreateStageWindow;
+  createPortPair(): readonly [Port, Port];
+  getDisplays(): readonly OutputDisplayRecord[];
+  createDisplayOutput(connections: {
+    readonly producer: SessionImageRouter;
+    openTransport(
+      request: Parameters<typeof createMonitorCapabilityTransport>[0],
+    ): Promise<MonitorCapabilityTransport>;
+    onPresented(token: ProgramDeliveryToken): void;
+    onStatusChange(): void;
+    onGeometryChanged(request: { isCurrent(): boolean }): void;
+  }): DisplayOutput;
+  /** The main window's preview, which lives in the main process. */
+  readonly monitor: Consumer;
+  onStatusChange(status: OutputStatus): void;
+  onStructureExportMessage(message: StructureExportMessage): void;
+  /** Switches the live input of the main window. */
+  setLiveInputState(enabled: boolean): Promise<unknown>;
+  readonly importVexanOutputModule?: Parameters<
+    typeof createOutputBackendRuntime
+  >[0]['importVexanOutputModule'];
+  readonly runUnsafeOutputWork: RunUnsafeOutputWork;
+  readonly debugLog: (...values: readonly unknown[]) => void;
+  readonly detailedDiagnosticsEnabled: boolean;
+}
+
+export function assembleOutputRuntime(options: OutputRuntimeOptions) {
+  const { runUnsafeOutputWork, debugLog } = options;
+
+  // What the output knows. Each of these has one writer, and readers read it at the moment of use.
+  let config: Readonly<OutputConfig> = createDefaultOutputConfig();
+  let nativeOutputError: string | null = null;
+  let programSession: ProgramSession | null = null;
+  let publishTarget: NativePublishTarget | null = null;
+  let lastPublishTargetId = 0;
+  let coordinatorDiagnostics: HostedCoordinatorDiagnostics;
+  let stageReport: StageReport = {
+    authoritativeStatus: null,
+    sessionId: null,
+    sourceBootstrapped: false,
+    isSourceLive: false,
+  };
+  const stage = createStageSurfaceState();
+  const nativeSinkState = createSinkDeliveryState();
+
+  const getConfig = () => config;
+  const getProgramSession = () => programSession;
+  const getNativeOutputError = () => nativeOutputError;
+  const setNativeOutputError = (error: string | null) => {
+    nativeOutputError = error;
+  };
+  const isTransportConfigured = () => isTransportOutputConfigured(config);
+  const isProgramConfigured = () => isProgramOutputConfigured(config);
+  const hasStageWindow = () => stage.window !== null && !stage.window.isDestroyed();
+  const getStageStatus = () =>
+    resolveCurrentAuthoritativeStatus(stageReport.authoritativeStatus, nativeSinkState.sessionId);
+  const isStagePage = (sink: unknown, page: Page) =>
+    sink === outputBackend && page === native.getCurrentStageWebContents();
+  const emitStatusChange = () => lifecycle.emitStatusChange();
+
+  // What is possible here, and how the program is to be rendered.
+  const backend = createOutputBackendRuntime({ ...options, getConfig });
+  const { usingNativeOutput, outputBackend } = backend;
+  const authority = createOutputRuntimeAuthorityRuntime({
+    backend,
+    stage,
+    nativeSinkState,
+    getConfig,
+    getProgramSession,
+    getNativeOutputError,
+  });
+  const profile = createOutputProfileRuntime({
+    getConfig,
+    getRequestedFrameSize: () => nativeSinkState.requestedFrameSize,
+    hasSlowStart: usingNativeOutput && options.isPackaged,
+    patienceScale: options.patienceScale,
+  });
+
+  // What the output says of itself.
+  const lifecycle = createOutputLifecycleStateRuntime({
+    readFacts: () => ({
+      isDisposed: shutdown.isDisposed(),
+      isDisposing: shutdown.isDisposing(),
+      isRecovering: nativeSinkState.isRecovering,
+      isGoingLive: programDelivery.isPending(),
+      isStageWanted: isProgramConfigured() && authority.isAuthoritativeRuntimeRequested(),
+      isStageBootstrapped: nativeSinkState.connected && nativeSinkState.ready && nativeSinkState.bootstrapped,
+      isSourceLive: stageReport.isSourceLive,
+    }),
+    isProgramOutputActive: () =>
+      (backend.isNativeOutputSinkEnabled() && native.isNativeOutputStageActive()) ||
+      display.getStatus().phase === 'presenting',
+    publishStatus: () => publisher.emitStatusChange(),
+  });
+  const status = createOutputStatusRuntime({
+    nativeOutputSink: outputBackend,
+    authority,
+    nativeSinkState,
+    getConfig,
+    getProgramSession,
+    getDisplayStatus: () => display.getStatus(),
+    getProgramDeliveryStatus: () => programDelivery.getStatus(),
+    getNativePublisherStatus: () => programFrames.getStatus(),
+    getCoordinatorDiagnostics: () => coordinatorDiagnostics,
+    getStagePerfMetrics: () => native.getNativeOutputStagePerfMetrics(),
+    getStatusHeartbeat: () => publisher.getStatusHeartbeat(),
+    getOrchestrationPhase: lifecycle.getOrchestrationPhase,
+    resolveCurrentExternalOutputProfile: profile.resolveCurrentExternalOutputProfile,
+  });
+  const publisher = createOutputStatusPublishRuntime({
+    ...status,
+    getOrchestrationPhase: lifecycle.getOrchestrationPhase,
+    onStatusChange: options.onStatusChange,
+  });
+
+  // Whether going live has been seen, and the screen that may show it.
+  const programDelivery = createProgramDeliveryRuntime({
+    getOutputGeneration: (kind) =>
+      kind === 'transport' ? (publishTarget?.id ?? null) : display.getOutputGeneration(),
+    isOutputConfigured: (kind) =>
+      kind === 'transport' ? isTransportConfigured() : config.directDisplay.enabled,
+    resolveTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('liveStart'),
+    onDeliveryAccepted: emitStatusChange,
+    onDeliveryTimeout: emitStatusChange,
+  });
+  const sessionConsumer = {
+    getSession: getProgramSession,
+    getRetiringSessions: () => sessions.getRetiringSessions(),
+  };
+  const monitorRouter = createSessionImageRouter({
+    ...sessionConsumer,
+    role: 'monitor',
+    onDemandChanged: (isDemanded) => native.presentationDemand.setMonitorRequested(isDemanded),
+  });
+  const display = options.createDisplayOutput({
+    producer: createSessionImageRouter({ ...sessionConsumer, role: 'display' }),
+    openTransport: async (request) =>
+      (await backend.importNativeOutputModule()).createMonitorCapabilityTransport(request),
+    onPresented: (token) => programDelivery.noteDeliveredFrame(token),
+    onStatusChange: emitStatusChange,
+    onGeometryChanged: (request) => void orchestration.syncNativeOutputState(request).catch(() => {}),
+  });
+
+  // From the stage's finished frame to whoever takes the program.
+  const programFrames = createProgramFrameRuntime<ProgramDeliveryToken>({
+    missingSharedTextureHandleError: MISSING_SHARED_TEXTURE_HANDLE_ERROR,
+    onProgramCompleted(program, token) {
+      if (token && programDelivery.canCompleteWithToken(token)) display.noteProgramCompleted(program, token);
+    },
+  });
+  const publishControl = createNativePublishControlRuntime();
+  const syncNativePublisher = () =>
+    publishControl.syncNativePublisher({
+      programFrameRuntime: programFrames,
+      usingNativeOutput,
+      nativeOutputStageWindow: stage.window,
+      programSession,
+    });
+  const sessions = createDesktopProgramSessionRuntime({
+    usingNativeOutput,
+    outputServerName: OUTPUT_SERVER_NAME,
+    outputBackend,
+    outputHandleKind: backend.outputHandleKind,
+    importVexanOutputModule: backend.importNativeOutputModule,
+    getProgramSession,
+    setProgramSession(session) {
+      if (session === programSession) return;
+      programSession = session;
+      nativeSinkState.publicationDelivery = null;
+      native.presentationDemand.setMonitorRequested(false);
+    },
+    getNativePublishTarget: () => publishTarget,
+    setNativePublishTarget(target) {
+      publishTarget = target;
+    },
+    getLastNativePublishTargetId: () => lastPublishTargetId,
+    setLastNativePublishTargetId(id) {
+      lastPublishTargetId = id;
+    },
+    syncNativePublisher,
+    getPublicationSelection: () => ({
+      destination: backend.isNativeOutputSinkEnabled() ? outputBackend : 'off',
+      serverName: OUTPUT_SERVER_NAME,
+    }),
+    getSessionOptions: () => ({
+      consumers: {
+        monitor: options.monitor,
+        display: {
+          onReady: display.producerReady,
+          onFrame: display.receiveFrame,
+          onError: display.producerError,
+          onStopped: display.producerStopped,
+        },
+      },
+      runPublicationWork: runUnsafeOutputWork,
+      onPublicationSettled: emitStatusChange,
+    }),
+    onProgramCompleted: programFrames.noteProgramCompleted,
+    logDebug: debugLog,
+  });
+  const native = assembleOutputNativeRuntime({
+    nativeSinkState,
+    stage,
+    usingNativeOutput,
+    nativeOutputSink: outputBackend,
+    patience: {
+      resolveStageReadyTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('stageReady'),
+      resolveFirstPublishTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('firstPublish'),
+      bootstrapAckTimeoutMs: DEFAULT_NATIVE_OUTPUT_PATIENCE.bootstrapAckTimeoutMs * options.patienceScale,
+      profileRenderAckTimeoutMs:
+        DEFAULT_NATIVE_OUTPUT_PATIENCE.profileRenderAckTimeoutMs * options.patienceScale,
+      steadyStatePublishStallTimeoutMs:
+        DEFAULT_NATIVE_OUTPUT_PATIENCE.steadyStatePublishStallTimeoutMs * options.patienceScale,
+    },
+    createWindow: options.createStageWindow,
+    getStageUrl: () =>
+      buildOutputStageUrl(options.stageUrl, { sink: outputBackend, renderer: OUTPUT_STAGE_RENDERER_WEBGPU }),
+    getConfig,
+    getDisplays: options.getDisplays,
+    isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
+    isTransportOutputConfigured: isTransportConfigured,
+    isProgramOutputConfigured: isProgramConfigured,
+    shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
+    isRuntimeActive: authority.isRuntimeActive,
+    getCurrentStageStatus: getStageStatus,
+    hasProgramSession: () => programSession !== null,
+    ensureProgramSession: sessions.ensureProgramSession,
+    disposeProgramSession: sessions.disposeProgramSession,
+    getPublishTarget: () => publishTarget,
+    ensureActiveNativePublishTarget: sessions.ensureActiveNativePublishTarget,
+    deactivateNativePublishTarget: sessions.deactivateNativePublishTarget,
+    submitFrame: programFrames.submitFrame,
+    syncNativePublisher,
+    clearCoordinatorSink: () => coordinator.clearSink(outputBackend),
+    programDelivery,
+    syncOsrWindowFrameRate: setFrameRate,
+    syncNativeOutputState: () => orchestration.syncNativeOutputState(),
+    runUnsafeOutputWork,
+    getNativeOutputError,
+    setNativeOutputError,
+    emitStatusChange,
+    detailedDiagnosticsEnabled: options.detailedDiagnosticsEnabled,
+    readStagePerfMetrics: () => null,
+    debugLog,
+  });
+
+  function setFrameRate(window = stage.window) {
+    const rate = profile.resolveFrameRate();
+    if (window && !window.isDestroyed()) window.setFrameRate(rate);
+    nativeSinkState.appliedOsrFrameRate = rate;
+  }
+
+  // How a configuration gets there.
+  const orchestration = createNativeOrchestrationRuntime({
+    getConfig,
+    isShuttingDown: () => shutdown.isShuttingDown(),
+    runUnsafeOutputWork,
+    setNativeOutputError,
+    runNativeOutputStateSync: (request) => surfaces.runNativeOutputStateSync(request),
+  });
+  const surfaces = createNativeSurfaceSyncRuntime({
+    getConfig,
+    backendAdapter: backend.adapter,
+    isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
+    isBackendSupported: () => authority.getBackendStatus().supported,
+    shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
+    createOrUpdateNativeOutputStageWindow: orchestration.demandSurface(
+      native.createOrUpdateNativeOutputStageWindow,
+    ),
+    createOrUpdateAuthoritativeRenderHostWindow: orchestration.demandSurface(
+      native.createOrUpdateAuthoritativeRenderHostWindow,
+    ),
+    surfaces: native,
+    recovery: native,
+    setNativeOutputError,
+    syncNativeOutputState: orchestration.syncNativeOutputState,
+    emitStatusChange,
+  });
+  const configuration = createOutputConfigRuntime({
+    getConfig,
+    setConfig(next) {
+      config = next;
+    },
+    syncNativePublication: sessions.syncNativePublication,
+    retireObsoleteDirectDisplay: display.retireObsoleteSelection,
+    applyConfiguration: createConfigurationApplication({
+      initialConfig: config,
+      outputSinkNative: outputBackend,
+      async configureDirectDisplay(selection, { isCurrent }) {
+        await display.setSourceBootstrapped(nativeSinkState.bootstrapped);
+        if (!isCurrent()) return;
+        await display.syncConfig(selection);
+        if (isCurrent()) syncProgramDelivery();
+      },
+      syncNativeOutputState: orchestration.syncNativeOutputState,
+      isNativeOutputStateOwed: orchestration.isNativeOutputStateOwed,
+      waitForNativePublication: sessions.waitForNativePublication,
+      syncProgramPresentationDemand: native.presentationDemand.sync,
+      syncOsrWindowFrameRate: setFrameRate,
+      isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
+      isNativeOutputStageActive: native.isNativeOutputStageActive,
+      shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
+      pushNativeOutputTrace: native.pushNativeOutputTrace,
+      requestNativeOutputRepaint: native.requestNativeOutputRepaint,
+      rearmNativeOutputWatchdogs: native.rearmNativeOutputWatchdogs,
+      armProfileHandoffGate: (reason) => armProfileHandoffGate(nativeSinkState, reason),
+      scheduleProfileRenderAckWatchdog: native.scheduleProfileRenderAckWatchdog,
+      clearSteadyStateWatchdog: native.clearSteadyStateWatchdog,
+      debugLog,
+    }),
+    runUnsafeOutputWork,
+    emitStatusChange() {
+      emitStatusChange();
+      return status.getStatus();
+    },
+    onConfigurationAccepted: lifecycle.beginConfigApply,
+    onConfigurationSettled: lifecycle.endConfigApply,
+  });
+  const shutdown = createOutputShutdownGate({
+    closeOutputConfiguration: configuration.close,
+    runUnsafeOutputWork,
+    emitStatusChange,
+    async disposeRuntime() {
+      await orchestration.waitForNativeOutputStateSyncToSettle();
+      await native.disposeProgramPaint();
+      programFrames.dispose();
+      await runEveryStep([
+        () => backend.adapter?.dispose(),
+        display.dispose,
+        coordinator.dispose,
+        () => native.destroyAuthoritativeRenderHost({ endAuthority: true }),
+        () => native.destroyNativeOutputStageWindow({ disposeServer: true }),
+      ]);
+    },
+  });
+
+  // Who leads the stage. The coordinator reports at once, so that all it reaches must be there.
+  function syncProgramDelivery() {
+    const { renderCount, latestSeenRenderCount, sessionId, bootstrapped } = nativeSinkState;
+    const delivery = programDelivery.sync({
+      authoritativeStatus: getStageStatus(),
+      sessionId,
+      sourceBootstrapped: bootstrapped,
+      programOutputConfigured: isProgramConfigured(),
+      renderCount,
+      latestSeenRenderCount,
+    });
+    if (delivery.pending && delivery.stageAck === 'rendered-active') {
+      programDelivery.scheduleWatchdog('rendered active');
+    }
+  }
+
+  const followStage = createStageSync({
+    nativeOutputSink: outputBackend,
+    nativeSinkState,
+    native,
+    hasStageWindow,
+    getUpdateWorkSafe: lifecycle.getUpdateWorkSafe,
+    runUnsafeOutputWork,
+    getCoordinatorDiagnostics: () => coordinatorDiagnostics,
+    onStageReport(report) {
+      stageReport = report;
+      const reportedRenderer = report.authoritativeStatus?.stageRenderer;
+      const mismatch = describeStageRendererRouteMismatch(reportedRenderer);
+      if (mismatch && mismatch !== nativeOutputError) {
+        nativeOutputError = mismatch;
+        native.pushNativeOutputTrace('stage-renderer-route-mismatch', { reportedRenderer });
+      }
+      syncProgramDelivery();
+      lifecycle.settleSourceLiveTransition(report.authoritativeStatus);
+      display.setSourceBootstrapped(report.sourceBootstrapped);
+    },
+    emitStatusChange,
+  });
+  const coordinator = createCoordinatorHost({
+    createCoordinator: createCoordinatorRuntime,
+    createPortPair: options.createPortPair,
+    onDiagnosticsChange(diagnostics) {
+      coordinatorDiagnostics = diagnostics;
+      followStage();
+    },
+    onStructureExportMessage: options.onStructureExportMessage,
+  });
+  const source = createSourceMessages({
+    deliver: coordinator.postHelperSourceMessage,
+    runUnsafeOutputWork,
+    beginSourceLiveTransition: lifecycle.beginSourceLiveTransition,
+  });
+  const debug = createOutputDebugRuntime({
+    ...options,
+    getProgramMonitorState: monitorRouter.getState,
+    restartCoordinator: coordinator.restart,
+    recreateNativeOutputStageWindow: surfaces.recreateNativeOutputStageWindow,
+    recreateNativeOutputSurface: surfaces.recreateNativeOutputSurface,
+    getNativePublisherStatus: programFrames.getStatus,
+    getNativeOutputStageTraceSnapshot: native.getNativeOutputStageTraceSnapshot,
+    resetNativeOutputBenchmarkStats: () => programSession && resetProgramSessionTimings(programSession),
+  });
+
+  if (usingNativeOutput) {
+    // Learns early whether the native module works here, so that people hear of it before they need it.
+    setTimeout(() => sessions.prewarmNativeOutputModule().then(emitStatusChange, emitStatusChange));
+  }
+
+  return {
+    getOutputStatus: status.getStatus,
+    getUpdateWorkSafe: lifecycle.getUpdateWorkSafe,
+    subscribeUpdateWorkSafe: lifecycle.subscribeUpdateWorkSafe,
+    configureOutput: configuration.enqueueOutputConfigUpdate,
+    getConfigurationApplication: configuration.getConfigurationApplication,
+    attachHelperSourceBridge(send: (message: unknown) => unknown) {
+      source.reset();
+      coordinator.attachHelperSourceBridge(send);
+    },
+    detachHelperSourceBridge() {
+      source.reset();
+      coordinator.detachHelperSourceBridge();
+    },
+    postHelperSourceMessage: source.post,
+    postStructureExportSampleRequest: coordinator.postStructureExportSampleRequest,
+    /** Only the page that renders the program now has a line to the coordinator. */
+    openSinkConnection: (sink: unknown, page: Page) =>
+      isStagePage(sink, page) && coordinator.openSinkConnection(outputBackend, page),
+    closeSinkConnection(sink: unknown, page: Page) {
+      if (isStagePage(sink, page)) coordinator.clearSink(outputBackend);
+    },
+    configureProgramMonitor: monitorRouter.configure,
+    activateProgramMonitor: monitorRouter.activate,
+    deactivateProgramMonitor: monitorRouter.deactivate,
+    releaseProgramMonitor: monitorRouter.release,
+    runDebugCommand: debug.runDebugCommand,
+    dispose: shutdown.dispose,
+  };
+}
+
+export type OutputRuntime = ReturnType<typeof assembleOutputRuntime>;

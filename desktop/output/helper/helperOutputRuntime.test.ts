@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest';
+import type { OutputStatus } from '#shared';
+import { createPortPair } from '../../../shell/chromium/ports/port';
+import { createHelperOutputRuntime } from './helperOutputRuntime';
+import { createPlayedStage, type PlayedStage } from './testing/playedStage';
+
+const authoritative = {
+  authorityMode: 'output-stage-authoritative',
+  rendererEligible: true,
+  resolutionPreset: '720p',
+  programOutput: { destination: 'syphon', displayId: null },
+};
+
+/** A program session that takes every frame at once. */
+function createSession({ onProgramCompleted }: { onProgramCompleted(program: object, id: string): void }) {
+  const publication = { state: 'attached', attachmentEpoch: '1', revision: '1', hasClients: false };
+  return {
+    sessionId: 'session',
+    producerEpoch: '1',
+    setPublication: () => ({ revision: '1' }),
+    waitForPublication: async () => ({ state: 'attached', error: null }),
+    getStatus: () => ({ publication }),
+    isPublicationAttached: () => true,
+    async submitFrame({ submissionId }: { submissionId: string }) {
+      onProgramCompleted({}, submissionId);
+      return { program: { state: 'completed' }, publication: { ...publication, state: 'published' } };
+    },
+    imageConsumer: () => ({ getState: () => ({}) }),
+    getStats: () => ({ native: { benchmark: {} } }),
+    dispose: async () => {},
+  };
+}
+
+function setUp() {
+  const statuses: OutputStatus[] = [];
+  const stages: PlayedStage[] = [];
+  const toSource: { type: string }[] = [];
+  const parent = { answers: true };
+  const controller = createHelperOutputRuntime({
+    platform: 'darwin',
+    env: {},
+    isPackaged: false,
+    patienceScale: 1,
+    stageUrl: 'file:///pages/output-stage.html',
+    createPortPair,
+    createStageWindow() {
+      const stage = createPlayedStage(({ page }) => controller.openSinkConnection('syphon', page));
+      stages.push(stage);
+      return stage;
+    },
+    getDisplays: () => [],
+    createDisplayOutput: () => createAbsentDisplay(),
+    monitor: { onReady() {}, onFrame: () => false, onError() {}, onStopped() {} },
+    importVexanOutputModule: async () =>
+      ({
+        getOutputBackendAvailability: () => ({ supported: true, reason: null }),
+        createProgramSession: async (options: never) => createSession(options),
+      }) as never,
+    setLiveInputState: async () => null,
+    onStructureExportMessage() {},
+    onStatusChange: (status) => statuses.push(status),
+    detailedDiagnosticsEnabled: true,
+    debugLog() {},
+    sendUpdateWorkSafetyMessage(message) {
+      const type = 'output-helper:update-work-safety-ack';
+      if ('requestId' in message)
+        setImmediate(() => parent.answers && controller.handleUpdateWorkSafetyMessage({ ...message, type }));
+      return true;
+    },
+  });
+  let revision = 0;
+  const giveContext = () =>
+    controller.handleUpdateWorkSafetyMessage({
+      type: 'output-helper:update-work-safety-context',
+      helperGeneration: 1,
+      controlRevision: ++revision,
+    });
+  controller.attachHelperSourceBridge((message) => toSource.push(message as never));
+  return {
+    controller,
+    statuses,
+    stages,
+    toSource,
+    parent,
+    configure(config: object) {
+      giveContext();
+      return controller.configureFromParent(config, {
+        helperGeneration: 1,
+        configRevision: String(revision),
+      });
+    },
+    phases: () =>
+      statuses
+        .map(({ diagnostics }) => diagnostics?.runtime?.orchestrationPhase)
+        .filter((phase, index, all) => phase !== all[index - 1]),
+    receipt: () => statuses.at(-1)?.diagnostics?.runtime?.configuration,
+  };
+}
+
+const until = (check: () => void) => vi.waitFor(check, { timeout: 30_000 });
+
+function createAbsentDisplay() {
+  const status = { config: { enabled: false, displayId: null }, phase: 'disabled', error: null };
+  return {
+    syncConfig: () => status,
+    retireObsoleteSelection() {},
+    setSourceBootstrapped() {},
+    noteProgramCompleted() {},
+    producerReady() {},
+    receiveFrame: () => false,
+    producerError() {},
+    producerStopped() {},
+    getStatus: () => status,
+    getOutputGeneration: () => 0,
+    dispose() {},
+  };
+}
+
+test('a show goes from its first configuration to a live program, and to its end', async () => {
+  const { controller, statuses, stages, toSource, configure, phases, receipt } = setUp();
+  await expect(configure(authoritative)).resolves.toMatchObject({ state: 'accepted' });
+  await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
+  expect(phases()).toEqual(['idle', 'configuring', 'bootstrapping']);
+
+  const bootstrap = { ...authoritative, liveInput: { desiredActive: false } };
+  controller.postHelperSourceMessage({ type: 'output-authoritative-bootstrap', payload: bootstrap });
+  const [stage] = stages as [PlayedStage];
+  await until(() => expect(stage.heard.at(-1)?.type).toBe('output-authoritative-bootstrap'));
+  stage.say('stage-bootstrap-ack', { bootstrapEpoch: 1 });
+  stage.showFrame(1);
+  await until(() => expect(phases().at(-1)).toBe('ready'));
+
+  const payload = { commandType: 'live-input:start', requestId: 1 };
+  controller.postHelperSourceMessage({ type: 'output-authoritative-command', payload });
+  await until(() => expect(stage.heard.at(-1)).toMatchObject({ payload }));
+  stage.reportLive('live', 1);
+  await until(() => expect(toSource.at(-1)?.type).toBe('output-authoritative-status'));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(phases().at(-1)).toBe('transitioning-live');
+  stage.showFrame(2);
+  await until(() => expect(phases().at(-1)).toBe('live'));
+  expect(phases().slice(3)).toEqual(['ready', 'transitioning-live', 'live']);
+  expect(statuses.at(-1)).toMatchObject({
+    error: null,
+    publishActive: true,
+    runtimeAuthorityHost: 'helper-process',
+  });
+
+  await controller.dispose();
+  expect(phases().slice(-2)).toEqual(['shutting-down', 'disposed']);
+  expect(stages.map((window) => window.isDestroyed())).toEqual([true]);
+});
