@@ -1,10 +1,27 @@
 // The page's half of the shell, as bridge scripts see it. They run out of reach of the page's own scripts, which
 // get only what `expose` gives them.
 
+/** A received picture, ready to be drawn. */
+export interface TexturePicture {
+  /** A video frame where there is a GPU; else pixels, which reach the screen sooner. */
+  readonly image: VideoFrame | ImageData;
+  /** The picture must not be touched any more. */
+  close(): void;
+}
+
+/** A picture that the main process lends to this document. Its memory goes back once everything taken is closed. */
+export interface ReceivedTexture {
+  /** Holds the memory by itself until it is closed. */
+  getPicture(): TexturePicture;
+  release(): void;
+}
+
 /** What a bridge script can do. */
 export interface PageShell {
   /** "darwin", "win32" or "linux": the same value that the main process has. */
   readonly platform: string;
+  /** False: everything is drawn in software, and pictures from elsewhere are best shown on 2d canvases. */
+  readonly hasGpu: boolean;
   /** What the main process gave with the window's bridge. */
   readonly values: Readonly<Record<string, unknown>>;
   /** A request. Resolves with the reply, or rejects with the failure's message and `code`. */
@@ -15,6 +32,10 @@ export interface PageShell {
   sendWithPorts(channel: string, args: readonly unknown[], ports: readonly MessagePort[]): void;
   /** Hears the main process's messages on a channel. Each call counts by itself; the result removes exactly it. */
   subscribe(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void): () => void;
+  /** Gets every picture that the main process sends to this document. There is one receiver: the last one. */
+  receiveTextures(receiver: (texture: ReceivedTexture, metadata: unknown) => void): void;
+  /** Gives out what a canvas shows now, with plain data beside it, if the main process takes this page's frames. */
+  giveFrame(canvas: HTMLCanvasElement, note?: unknown): void;
   /**
    * Places a record under one key of the page's global object, before any page script runs. It may hold plain data
    * and functions, whose arguments and results may hold functions and promises in turn. Calls are synchronous, a

@@ -93,8 +93,8 @@ const classicScript = (outDir, entry) => ({
 
 /** What the shell itself puts into pages; it looks for them beside the main program. */
 const shellScripts = (outDir) =>
-  ['isolatedWorld', 'pageWorld', 'portRelayWorker'].map((name) =>
-    classicScript(`${outDir}/shell`, `shell/chromium/page/${name}.ts`),
+  ['page/isolatedWorld', 'page/pageWorld', 'page/portRelayWorker', 'frames/page/frameWorker'].map((name) =>
+    classicScript(`${outDir}/shell`, `shell/chromium/${name}.ts`),
   );
 
 /** @typedef {{ name: string, rooms: string[], configs: import('vite').InlineConfig[], isForTests?: boolean }} Target */

@@ -34,6 +34,7 @@ export type ShellEvent =
 /** What the main process asks of the shell's own half in the page. */
 export type ShellOrder =
   | { readonly kind: 'connect-port'; readonly port: PortAddress }
+  | { readonly kind: 'connect-frames'; readonly token: string }
   | { readonly kind: 'reload' }
   | { readonly kind: 'set-menu'; readonly menu: readonly MenuView[] }
   | { readonly kind: 'show-box'; readonly id: number; readonly box: MessageBoxOptions };
@@ -52,6 +53,7 @@ export interface MenuView {
 /** What the isolated world finds in place when a document starts. */
 export interface DocumentSettings {
   readonly platform: string;
+  readonly hasGpu: boolean;
   readonly values: Readonly<Record<string, unknown>>;
   /** The binding that tells the main process which socket belongs to this document. */
   readonly binding: string;

@@ -4,8 +4,10 @@ import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../cont
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
 import { createBrowserHost } from './browser/browserHost';
-import { webGpuFlags } from './browserFlags.mjs';
+import { hasGpu, webGpuFlags } from './browserFlags.mjs';
 import { findBrowser } from './findBrowser.mjs';
+import { pageFilesFolder } from './frames/frameFolder';
+import { createFrameSharing } from './frames/sharedTextures';
 import { createMenuActions } from './menu/menuActions';
 import { createChannels } from './pages/channels';
 import { createLivePage } from './pages/page';
@@ -68,6 +70,8 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     loopbackAddress: () => loopbackAddress,
   });
 
+  const frameSharing = createFrameSharing();
+
   const application = createApplication({
     identity,
     async closeWindows() {
@@ -89,9 +93,10 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   });
   const { app, emit } = application;
 
+  const profileFolder = () => join(app.getPath('userData'), 'browser');
   const host = createBrowserHost({
     executable: () => findBrowser() ?? application.fail(MISSING_BROWSER),
-    profileFolder: () => join(app.getPath('userData'), 'browser'),
+    profileFolder,
     server,
     switches: () => [
       ...webGpuFlags(),
@@ -136,13 +141,14 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
           ports,
           scripts,
           bridge: options.bridge,
-          settings: () => ({ platform: identity.platform, socketAddress }),
+          settings: () => ({ platform: identity.platform, hasGpu: hasGpu(), socketAddress }),
           hear,
           linked,
           unlinked: () => boxes.forget(made.live),
         }),
     });
     const { page } = made.window;
+    frameSharing.follow(page.mainFrame, made.live.connectFrames, () => pageFilesFolder(profileFolder()));
     page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
     emit('page-created', page);
     return made;
@@ -198,6 +204,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     powerMonitor: power.monitor,
     powerSaveBlocker: power.saveBlocker,
     contentTracing: createContentTracing(host.devTools),
+    sharedTextures: frameSharing.textures,
     forkUtility(entryPath, options) {
       whenReachable ??= becomeReachable();
       const utility = startUtility(entryPath, options, {

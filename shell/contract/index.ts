@@ -11,5 +11,6 @@ export type * from './processes';
 export type * from './services';
 export type * from './sessions';
 export type * from './shell';
+export type * from './textures';
 export type * from './utilities';
 export type * from './windows';

@@ -5,6 +5,7 @@ import type { MenuItem } from './menus';
 import type { Port } from './ports';
 import type { Clipboard, ContentTracing, PowerMonitor, PowerSaveBlocker } from './services';
 import type { PageSessions } from './sessions';
+import type { SharedTextures } from './textures';
 import type { UtilityOptions, UtilityProcess } from './utilities';
 import type { AppWindow, WindowOptions } from './windows';
 
@@ -31,6 +32,7 @@ export interface Shell {
   readonly powerMonitor: PowerMonitor;
   readonly powerSaveBlocker: PowerSaveBlocker;
   readonly contentTracing: ContentTracing;
+  readonly sharedTextures: SharedTextures;
   /** Returns at once; the page is loaded by `loadURL`. */
   createWindow(options: WindowOptions): AppWindow;
   /** Every window that isn't destroyed, the oldest first. */

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProcessGoneDetails } from '../../contract';
+import { shareFrameFolder } from '../frames/frameFolder';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
@@ -175,6 +176,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const entrance = await options.server.listen(new Promise<void>((resolve) => (prepared = resolve)));
     const address = request.address ?? EMPTY_PAGE;
     const path = new URL(address).pathname;
+    const endSharing = shareFrameFolder(profileFolder);
     try {
       const browser = await startBrowser(
         options.executable(),
@@ -189,6 +191,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         }),
       );
       browser.exited.then(entrance.close);
+      browser.exited.then(endSharing);
       lastExit = browser.exited;
       const held: Running = { browser, pages: new Map(), expected: null };
       live = held;
@@ -203,6 +206,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       return await opened;
     } catch (error) {
       entrance.close();
+      endSharing();
       throw error;
     } finally {
       prepared();

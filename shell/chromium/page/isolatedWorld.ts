@@ -2,6 +2,7 @@
 // the window's bridge script, then `pageWorld`, and only then the page's own scripts.
 import type { PageShell } from '../../page';
 import type { DocumentSettings, MenuView, ShellEvent, ShellOrder } from '../documentMessages';
+import { createPageFrames } from '../frames/page/pageFrames';
 import { guardBrowserHabits } from './browserHabits';
 import { createDocumentLink } from './documentLink';
 import { guardKeyboard } from './keyboard';
@@ -39,6 +40,7 @@ function reportView(report: (event: ShellEvent) => void) {
 if (window === window.top) {
   const settings = globalThis.shellSettings;
   const relay = createPortRelay('/.shell/portRelayWorker.js');
+  const frames = createPageFrames({ workerAddress: '/.shell/frameWorker.js', hasGpu: settings.hasGpu });
   const exposed: Record<string, unknown> = {};
   let menu: readonly MenuView[] = [];
 
@@ -49,6 +51,7 @@ if (window === window.top) {
 
   function obey(order: ShellOrder) {
     if (order.kind === 'connect-port') relay.connect(order.port);
+    else if (order.kind === 'connect-frames') frames.connect(settings.socketAddress + order.token);
     else if (order.kind === 'reload') location.reload();
     else if (order.kind === 'set-menu') menuBar.setMenu((menu = order.menu));
     else {
@@ -69,11 +72,14 @@ if (window === window.top) {
 
   globalThis.shellPage = {
     platform: settings.platform,
+    hasGpu: settings.hasGpu,
     values: settings.values,
     invoke: (channel, ...args) => link.request(channel, args),
     send: (channel, ...args) => link.message(channel, args, []),
     sendWithPorts: link.message,
     subscribe: link.subscribe,
+    receiveTextures: frames.receive,
+    giveFrame: frames.give,
     expose(key, record) {
       exposed[key] = record;
     },

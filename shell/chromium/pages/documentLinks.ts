@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Page, PageMessageEvent, Port } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
@@ -19,6 +20,8 @@ export interface DocumentLinks {
   /** False when no document listens. */
   push(channel: string, payload: unknown, ports: readonly Port[]): boolean;
   order(order: ShellOrder): boolean;
+  /** Has the document's frame worker connect. */
+  connectFrames(): Promise<WebSocket>;
   /** No document will come any more. */
   end(): void;
 }
@@ -124,6 +127,12 @@ export function createDocumentLinks(options: DocumentLinksOptions): DocumentLink
       return false;
     },
     order: (order) => send(['shell', order]),
+    async connectFrames() {
+      if (!current) throw new Error('The page is gone.');
+      const token = randomBytes(16).toString('hex');
+      tell(current.socket, ['shell', { kind: 'connect-frames', token }]);
+      return sockets.expect(token, current.gone);
+    },
     end: () => newest.abort(),
   };
 }

@@ -1,3 +1,4 @@
+import type { WebSocket } from 'ws';
 import type { Page, PageBridge, PageEvents, ProcessGoneDetails } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { DocumentSettings, ShellEvent, ShellOrder } from '../documentMessages';
@@ -25,6 +26,8 @@ export interface LivePage {
   /** The same for the document that a new browser loads by itself. */
   firstDocument(): Promise<void>;
   order(order: ShellOrder): boolean;
+  /** The newest document's line for pictures. */
+  connectFrames(): Promise<WebSocket>;
   /** The page's control line and its top frame; null without a live browser page. */
   target(): { readonly session: DevToolsSession; readonly frameId: string } | null;
   /** Runs one of the browser's editing commands, such as "selectAll", where the caret is. */
@@ -114,6 +117,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       session?.send('Input.dispatchKeyEvent', key).catch(() => {});
     },
     order: links.order,
+    connectFrames: links.connectFrames,
     async follow(next, frameId) {
       session = next;
       mainFrameId = frameId;

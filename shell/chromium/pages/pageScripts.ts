@@ -39,6 +39,7 @@ export function readPageScripts(folder: string): PageScripts {
     },
     pageWorld: read('pageWorld.js'),
     served: new Map([
+      ['frameWorker.js', read('frameWorker.js')],
       ['portRelayWorker.js', read('portRelayWorker.js')],
       ['blank.html', BLANK],
       ['crashed.html', CRASHED],

@@ -1,0 +1,167 @@
+import { randomBytes } from 'node:crypto';
+import { closeSync, linkSync, openSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WebSocket } from 'ws';
+import { decodeMessage, encodeMessage } from '../wire';
+import { createFrameFolder, removeFrameFolder, removePicture } from './frameFolder';
+import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
+
+/** A picture in shared memory: rows of BGRA bytes from the top. */
+export interface FramePicture {
+  readonly path: string;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A picture that a page has given out, its own until it is released. */
+export interface PageFrame extends FramePicture {
+  /** What the page said of it. */
+  readonly note: unknown;
+  release(): void;
+}
+
+/** A document's way to pictures in shared memory, into the page and out of it. Their bytes pass no socket. */
+export interface FrameLine {
+  /** Settles when the page has the picture. `returned` comes once: the page has let go of it, or is gone. */
+  show(picture: FramePicture, metadata: unknown, returned: () => void): Promise<void>;
+  /** Takes what the page gives out from now on. While all files are in use, the page drops its frames itself. */
+  receive(onFrame: (frame: PageFrame) => void): void;
+  /** Has the page give out its last frame once more. */
+  repeat(): void;
+  readonly closed: Promise<void>;
+}
+
+/** One is written, one submitted, one waits, and one is spare. */
+const PAGE_FRAMES = 4;
+const NAME_BYTES = 32;
+
+/** The browser names pages' files in its own way: they are known by what is in them. */
+function findFile(folder: string, content: string): string | null {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      const found = findFile(path, content);
+      if (found) return found;
+    } else if (statSync(path).size === NAME_BYTES && readFileSync(path, 'latin1') === content) return path;
+  }
+  return null;
+}
+
+/** `filesFolder`: where the browser keeps the files of its pages, on the pictures' file system. */
+export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLine {
+  const tell = (message: ToFrameWorker) => socket.send(encodeMessage(message));
+  /** Files of the page that are pictures now, by the pictures' own paths. */
+  const placed = new Map<string, Promise<{ readonly name: string; readonly link: string }>>();
+  const placing = new Map<string, () => void>();
+  const shown = new Map<number, { resolve(): void; reject(error: Error): void; returned(): void }>();
+  let lastId = 0;
+  let takeFrame: (frame: PageFrame) => void = () => {};
+  /** The page's own frames lie here, by the names that the page knows. */
+  const pageFrames = new Map<string, string>();
+  let pageFrameFolder: string | null = null;
+
+  async function place(path: string) {
+    const name = randomBytes(NAME_BYTES / 2).toString('hex');
+    await new Promise<void>((resolve) => {
+      placing.set(name, resolve);
+      tell(['place', name]);
+    });
+    const link = findFile(filesFolder, name);
+    if (!link) throw new Error('The page has no place for pictures.');
+    rmSync(link);
+    linkSync(path, link);
+    return { name, link };
+  }
+
+  /** Pictures of an earlier size are no more, and their places would only gather. */
+  function forgetRemoved() {
+    for (const [path, place] of placed) {
+      if (statSync(path, { throwIfNoEntry: false })) continue;
+      placed.delete(path);
+      place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
+    }
+  }
+
+  function nameOf(path: string) {
+    let held = placed.get(path);
+    if (!held) {
+      forgetRemoved();
+      held = place(path);
+      placed.set(path, held);
+      held.catch(() => placed.delete(path));
+    }
+    return held;
+  }
+
+  /** The page has let go of a picture, or never got it. */
+  function giveUp(id: number, error: Error) {
+    const entry = shown.get(id);
+    shown.delete(id);
+    entry?.reject(error);
+    entry?.returned();
+  }
+
+  socket.on('message', (bytes: Buffer) => {
+    const message = decodeMessage(bytes) as FromFrameWorker;
+    if (message[0] === 'placed') {
+      placing.get(message[1])?.();
+      placing.delete(message[1]);
+    } else if (message[0] === 'frame') {
+      const [, name, width, height, note] = message;
+      let isOut = true;
+      const release = () => {
+        if (isOut && socket.readyState === socket.OPEN) tell(['offer', name]);
+        isOut = false;
+      };
+      takeFrame({ path: pageFrames.get(name)!, width, height, note, release });
+    } else {
+      const [kind, id] = message;
+      if (kind === 'shown') shown.get(id)?.resolve();
+      else giveUp(id, new Error(message[2]));
+    }
+  });
+  const closed = new Promise<void>((resolve) => {
+    socket.on('close', () => {
+      for (const id of [...shown.keys()]) giveUp(id, new Error('The page is gone.'));
+      for (const place of placed.values())
+        place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
+      for (const path of pageFrames.values()) removePicture(path);
+      if (pageFrameFolder) removeFrameFolder(pageFrameFolder);
+      resolve();
+    });
+  });
+  socket.resume();
+
+  return {
+    closed,
+    async show({ path, width, height }, metadata, returned) {
+      const id = ++lastId;
+      const arrived = new Promise<void>((resolve, reject) => shown.set(id, { resolve, reject, returned }));
+      arrived.catch(() => {});
+      try {
+        const { name } = await nameOf(path);
+        tell(['show', id, name, width, height, metadata]);
+      } catch (error) {
+        giveUp(id, error as Error);
+      }
+      return arrived;
+    },
+    receive(onFrame) {
+      takeFrame = onFrame;
+      if (pageFrameFolder) return;
+      const folder = createFrameFolder();
+      pageFrameFolder = folder;
+      for (let index = 0; index < PAGE_FRAMES; index++) {
+        const path = join(folder, String(index));
+        closeSync(openSync(path, 'wx', 0o600));
+        const offer = ({ name }: { readonly name: string }) => {
+          pageFrames.set(name, path);
+          tell(['offer', name]);
+        };
+        // Without a place, the page drops its frames.
+        nameOf(path).then(offer, () => {});
+      }
+    },
+    repeat: () => tell(['repeat']),
+  };
+}

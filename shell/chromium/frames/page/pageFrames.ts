@@ -1,0 +1,102 @@
+import type { ReceivedTexture, TexturePicture } from '../../../page';
+
+export type ToPage =
+  | {
+      readonly kind: 'show';
+      readonly id: number;
+      readonly bytes: ArrayBuffer;
+      readonly width: number;
+      readonly height: number;
+      readonly metadata: unknown;
+    }
+  | { readonly kind: 'repeat' };
+export type FromPage =
+  | { readonly kind: 'connect'; readonly address: string }
+  | { readonly kind: 'return'; readonly id: number; readonly bytes: ArrayBuffer }
+  | { readonly kind: 'frame'; readonly frame: VideoFrame; readonly note: unknown };
+
+type Receiver = (texture: ReceivedTexture, metadata: unknown) => void;
+
+/** The document's side of the pictures that it shares with the main process. */
+export interface PageFrames {
+  /** The main process wants to share pictures from now on, and waits there. */
+  connect(address: string): void;
+  receive(receiver: Receiver): void;
+  /** Gives out what a canvas shows now. Nothing happens while nobody wants it, or all memory for it is in use. */
+  give(canvas: HTMLCanvasElement | OffscreenCanvas, note?: unknown): void;
+}
+
+export interface PageFramesOptions {
+  readonly workerAddress: string;
+  /** False: pictures reach the screen over 2d canvases. */
+  readonly hasGpu: boolean;
+}
+
+export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): PageFrames {
+  let worker: Worker | null = null;
+  let receiver: Receiver | null = null;
+  let last: Parameters<PageFrames['give']> | null = null;
+  const tell = (message: FromPage, transfer: Transferable[] = []) => worker?.postMessage(message, transfer);
+
+  function lend({ id, bytes, width, height }: ToPage & { kind: 'show' }): ReceivedTexture {
+    let references = 1;
+    const createRelease = () => {
+      let isHeld = true;
+      return () => {
+        if (isHeld && --references === 0) tell({ kind: 'return', id, bytes }, [bytes]);
+        isHeld = false;
+      };
+    };
+    return {
+      getPicture(): TexturePicture {
+        references += 1;
+        const release = createRelease();
+        const pixels = new Uint8ClampedArray(bytes);
+        if (!hasGpu) return { image: new ImageData(pixels, width, height), close: release };
+        const image = new VideoFrame(pixels, {
+          format: 'RGBX',
+          codedWidth: width,
+          codedHeight: height,
+          timestamp: 0,
+          colorSpace: { primaries: 'bt709', transfer: 'iec61966-2-1', matrix: 'rgb', fullRange: true },
+        });
+        return {
+          image,
+          close() {
+            image.close();
+            release();
+          },
+        };
+      },
+      release: createRelease(),
+    };
+  }
+
+  const give = (...picture: Parameters<PageFrames['give']>) => {
+    last = picture;
+    if (!worker) return;
+    const frame = new VideoFrame(picture[0], { timestamp: 0 });
+    tell({ kind: 'frame', frame, note: picture[1] }, [frame]);
+  };
+
+  return {
+    connect(address) {
+      worker?.terminate();
+      worker = new Worker(workerAddress, { name: 'frames' });
+      worker.addEventListener('message', ({ data }: MessageEvent<ToPage>) => {
+        if (data.kind === 'repeat') {
+          if (last) give(...last);
+          return;
+        }
+        const texture = lend(data);
+        if (receiver) receiver(texture, data.metadata);
+        else texture.release();
+      });
+      tell({ kind: 'connect', address });
+    },
+    receive(next) {
+      receiver = next;
+    },
+    give,
+  };
+}
