@@ -5,5 +5,6 @@ export * from './monitorDelivery';
 export * from './monitorHealth';
 export * from './monitorState';
 export * from './programFrame';
+export * from './programMonitor';
 export * from './resolveMonitorSize';
 export * from './uint64';
