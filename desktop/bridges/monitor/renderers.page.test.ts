@@ -20,7 +20,12 @@ function readCanvas(canvas: HTMLCanvasElement) {
   return copy.getImageData(0, 0, width, height).data;
 }
 const takeVideoFrame = (): TexturePicture => {
-  const colorSpace = { primaries: 'bt709', transfer: 'iec61966-2-1', matrix: 'rgb', fullRange: true } as const;
+  const colorSpace = {
+    primaries: 'bt709',
+    transfer: 'iec61966-2-1',
+    matrix: 'rgb',
+    fullRange: true,
+  } as const;
   const frame = { codedWidth: width, codedHeight: height, timestamp: 0, colorSpace };
   const image = new VideoFrame(pixels, { format: 'RGBX', ...frame });
   return { image, close: () => image.close() };

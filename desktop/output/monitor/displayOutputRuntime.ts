@@ -1,0 +1,362 @@
+import type { ImageBinding, ImageRequest, LentImage, SessionIdentity } from '@tessel/vexan';
+import { readErrorMessage } from '#engine';
+import {
+  areDirectDisplayConfigsEqual,
+  DISPLAY_OUTPUT_CHANNELS,
+  type DirectDisplayConfig,
+  type DisplayRectangle,
+  identifyMonitorProgram,
+  isSupersededOutputConfigError,
+  MONITOR_PROTOCOL_VERSION,
+  type MonitorDelivery,
+  type MonitorDemand,
+  type MonitorRegistrationRequest,
+  type MonitorState,
+  normalizeDirectDisplayConfig,
+  notifyMirrorObserver,
+  OUTPUT_HELPER_COMMANDS,
+  type PixelSize,
+  type ProgramFrameDescriptor,
+} from '#shared';
+import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
+import {
+  createProgramMonitorHost,
+  type ProducerCommand,
+  type ProgramMonitorHost,
+  type ProgramMonitorHostOptions,
+} from './programMonitorHost';
+import type { SessionImageRouter } from './sessionImageRouter';
+import type { MonitorWindow } from './windowVisibility';
+
+/** The screen to fill, and the frame that has exactly its pixels. */
+export interface DisplayTarget {
+  readonly displayId: number;
+  readonly displayName: string;
+  readonly windowBounds: DisplayRectangle;
+  readonly frameSize: PixelSize;
+}
+
+/** Which start of a show a delivered frame proves. */
+export interface DisplayDeliveryToken {
+  readonly authoritativeSessionId: string;
+  readonly deliveryGeneration: number;
+  readonly requestId: number;
+  readonly outputGeneration: number;
+}
+
+export interface DisplayOutputRuntimeOptions<Token extends DisplayDeliveryToken> {
+  /** Null while the chosen display isn't there. */
+  readonly resolveTarget: (config: DirectDisplayConfig) => DisplayTarget | null;
+  /** Calls when displays come, go or change. Gives the operation that ends it. */
+  readonly subscribeDisplays: (listener: () => void) => () => void;
+  /** Opens a black window over the whole display, above everything else. */
+  readonly createWindow: (target: DisplayTarget) => AppWindow;
+  readonly channels: ChannelRegistry;
+  readonly sharedTextureApi: ProgramMonitorHostOptions<DisplayProducer>['sharedTextureApi'];
+  readonly openTransport: ProgramMonitorHostOptions<DisplayProducer>['openTransport'];
+  /** The page that renders the program; the Display page lies beside it. */
+  readonly getStageUrl: () => string;
+  readonly producer: Omit<SessionImageRouter, 'getState'>;
+  readonly onPresented: (token: Token) => void;
+  readonly onStatusChange: () => void;
+  /** The display has other measures now, and the stage must follow. */
+  readonly onGeometryChanged: (context: { readonly isCurrent: () => boolean }) => unknown;
+  readonly createHost?: (
+    options: ProgramMonitorHostOptions<DisplayProducer>,
+  ) => ProgramMonitorHost<DisplayProducer>;
+}
+
+/** This process, which makes the pictures itself. */
+interface DisplayProducer {
+  readonly pid: number;
+}
+
+interface DisplaySession {
+  phase: 'disabled' | 'awaiting-display' | 'loading' | 'ready' | 'failed' | 'retired' | 'disposed';
+  readonly target: DisplayTarget | null;
+  window: AppWindow | null;
+  /** The window as the host knows it: nobody sees it before it is ready. */
+  view: MonitorWindow | null;
+  frame: Frame | null;
+  error: string | null;
+}
+
+const targetKey = (target: DisplayTarget | null) =>
+  JSON.stringify(target && [target.displayId, target.windowBounds, target.frameSize]);
+
+const sessionOf = (phase: DisplaySession['phase'], target: DisplayTarget | null = null): DisplaySession => ({
+  phase,
+  target,
+  window: null,
+  view: null,
+  frame: null,
+  error: null,
+});
+
+/** Shows the program on the chosen display, in a window that lives as long as the choice and the display's measures. */
+export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
+  options: DisplayOutputRuntimeOptions<Token>,
+) {
+  const { producer, resolveTarget } = options;
+  const self: DisplayProducer = { pid: process.pid };
+  let config = normalizeDirectDisplayConfig({ enabled: false });
+  let generation = 0;
+  let sourceBootstrapped = false;
+  let disposed = false;
+  let session = sessionOf('disabled');
+  /** The first frame of a show that is about to go live; once it or a later one is on the display, the show is. */
+  let boundary: { readonly program: ProgramFrameDescriptor; readonly token: Token } | null = null;
+
+  const emitStatus = () => notifyMirrorObserver(options.onStatusChange);
+
+  const commands: Readonly<Record<ProducerCommand, (payload: unknown) => unknown>> = {
+    [OUTPUT_HELPER_COMMANDS.configureProgramMonitor]: (request) =>
+      producer.configure(request as ImageRequest),
+    [OUTPUT_HELPER_COMMANDS.activateProgramMonitor]: (binding) => producer.activate(binding as ImageBinding),
+    [OUTPUT_HELPER_COMMANDS.deactivateProgramMonitor]: (identity) =>
+      producer.deactivate(identity as SessionIdentity & { consumerEpoch: string | null }),
+  };
+  const host = (options.createHost ?? createProgramMonitorHost<DisplayProducer>)({
+    getMainWindow: () => session.view,
+    sharedTextureApi: options.sharedTextureApi,
+    openTransport: options.openTransport,
+    // Nothing is ever scaled on its way to a screen.
+    resolveImageSize(program, viewport) {
+      const { width, height } = session.target?.frameSize ?? { width: 0, height: 0 };
+      const matches = (size: PixelSize) => size.width === width && size.height === height;
+      return matches(program) && matches(viewport) ? { width, height } : null;
+    },
+    async invokeProducer(_child, command, payload) {
+      const run = commands[command];
+      if (!run) throw new Error(`Unknown display delivery command ${command}`);
+      return run(payload);
+    },
+    notifyProducer: (_child, { lease }) => void producer.release(lease as LentImage),
+    onState(state: MonitorState) {
+      const page = session.window?.page;
+      if (page && !page.isDestroyed()) page.send(DISPLAY_OUTPUT_CHANNELS.state, state);
+      emitStatus();
+    },
+  });
+
+  function releaseWindow(left: DisplaySession) {
+    const { window, frame } = left;
+    left.window = left.frame = null;
+    const { consumerEpoch } = host.getState();
+    if (consumerEpoch !== null && frame) host.unregisterConsumer(frame, consumerEpoch);
+    left.view = null;
+    if (window && !window.isDestroyed()) window.close();
+  }
+
+  function replaceSession(next: DisplaySession) {
+    const previous = session;
+    session = next;
+    boundary = null;
+    previous.phase = 'retired';
+    releaseWindow(previous);
+  }
+
+  function fail(failed: DisplaySession, error: string) {
+    if (failed !== session || (failed.phase !== 'loading' && failed.phase !== 'ready')) return;
+    failed.phase = 'failed';
+    failed.error = error;
+    boundary = null;
+    releaseWindow(failed);
+    emitStatus();
+  }
+
+  async function openWindow(opened: DisplaySession, target: DisplayTarget) {
+    try {
+      const window = options.createWindow(target);
+      opened.window = window;
+      opened.view = {
+        page: window.page,
+        isDestroyed: window.isDestroyed,
+        isMinimized: window.isMinimized,
+        isVisible: () => opened.phase === 'ready' && window.isVisible(),
+      };
+      window.page.on('process-gone', () => fail(opened, 'Display renderer disconnected.'));
+      window.on('closed', () => fail(opened, 'Display window closed.'));
+      await window.loadURL(new URL('display-output.html', options.getStageUrl()).href);
+      if (opened !== session || opened.phase !== 'loading') return;
+      opened.phase = 'ready';
+      emitStatus();
+    } catch (error) {
+      fail(opened, readErrorMessage(error));
+    }
+  }
+
+  function begin(target: DisplayTarget | null): DisplaySession {
+    generation += 1;
+    const made = sessionOf(!config.enabled ? 'disabled' : target ? 'loading' : 'awaiting-display', target);
+    replaceSession(made);
+    if (target && made === session) openWindow(made, target);
+    emitStatus();
+    return made;
+  }
+
+  /** Null when nothing has changed. */
+  function applyConfig(value: unknown): DisplaySession | null {
+    if (disposed) return null;
+    const next = normalizeDirectDisplayConfig(value, config);
+    const target = next.enabled ? resolveTarget(next) : null;
+    if (areDirectDisplayConfigsEqual(next, config) && targetKey(target) === targetKey(session.target))
+      return null;
+    config = next;
+    return begin(target);
+  }
+
+  const stopWatchingDisplays = options.subscribeDisplays(() => {
+    if (disposed || !config.enabled) return;
+    const made = applyConfig(config);
+    if (!made) return;
+    const isCurrent = () => made === session;
+    queueMicrotask(async () => {
+      if (!isCurrent()) return;
+      try {
+        await options.onGeometryChanged({ isCurrent });
+      } catch (error) {
+        if (!isSupersededOutputConfigError(error)) fail(made, readErrorMessage(error));
+      }
+    });
+  });
+
+  // ------------------------------------------------------------------------------------------ what the page may say
+
+  /** Only the page on the display is heard, and none of an earlier window. */
+  const fromDisplay =
+    <Arguments extends readonly unknown[], Result, Fallback>(
+      fallback: Fallback,
+      act: (frame: Frame, ...values: Arguments) => Result,
+    ) =>
+    ({ senderFrame }: PageMessageEvent, ...values: Arguments) =>
+      senderFrame !== null && senderFrame === session.window?.page.mainFrame
+        ? act(senderFrame, ...values)
+        : fallback;
+
+  const { channels } = options;
+  channels.handle(
+    DISPLAY_OUTPUT_CHANNELS.register,
+    fromDisplay(null, (frame, request: Partial<MonitorRegistrationRequest> | null) => {
+      if (request?.protocolVersion !== MONITOR_PROTOCOL_VERSION) return null;
+      session.frame = frame;
+      return host.registerConsumer(frame, request);
+    }),
+  );
+  channels.handle(
+    DISPLAY_OUTPUT_CHANNELS.demand,
+    fromDisplay(false, (frame, demand: MonitorDemand) => host.setDemand(frame, demand)),
+  );
+  channels.handle(DISPLAY_OUTPUT_CHANNELS.getState, fromDisplay(null, host.getState));
+  channels.on(DISPLAY_OUTPUT_CHANNELS.unregister, fromDisplay(undefined, host.unregisterConsumer));
+  channels.on(DISPLAY_OUTPUT_CHANNELS.failure, fromDisplay(undefined, host.noteFailure));
+  channels.on(
+    DISPLAY_OUTPUT_CHANNELS.presented,
+    fromDisplay(undefined, (frame, delivery: MonitorDelivery) => {
+      if (!host.notePresented(frame, delivery) || !boundary) return;
+      const { program, token } = boundary;
+      if (identifyMonitorProgram(program) !== identifyMonitorProgram(delivery.program)) return;
+      if (BigInt(delivery.program.frameSequence) < BigInt(program.frameSequence)) return;
+      boundary = null;
+      notifyMirrorObserver(options.onPresented, token);
+    }),
+  );
+
+  // -------------------------------------------------------------------------------------------------------- its status
+
+  function resolvePhase(target: DisplayTarget | null, hostPhase: MonitorState['phase']) {
+    if (!config.enabled || disposed) return 'disabled';
+    if (!target) return 'awaiting-display';
+    if (session.phase === 'failed' || hostPhase === 'unavailable') return 'unavailable';
+    if (!sourceBootstrapped) return 'awaiting-bootstrap';
+    return session.phase === 'ready' && hostPhase === 'presenting' ? 'presenting' : 'awaiting-frame';
+  }
+
+  function getStatus() {
+    const state = host.getState();
+    const target = config.enabled ? resolveTarget(config) : null;
+    const phase = resolvePhase(target, state.phase);
+    const message =
+      phase === 'disabled'
+        ? null
+        : (session.error ?? (target ? state.error : 'The selected display is unavailable.'));
+    const windowBounds = session.window && target ? target.windowBounds : null;
+    return {
+      config: { ...config },
+      phase,
+      error: message
+        ? {
+            code: 'display-unavailable',
+            classification: 'display-unavailable',
+            message,
+            recoverable: true,
+          }
+        : null,
+      activeDisplayId: phase === 'presenting' ? config.displayId : null,
+      displayName: target?.displayName ?? null,
+      drawablePixelSize: target?.frameSize ?? null,
+      outputGeneration: generation,
+      presentationSessionId: config.enabled ? generation : null,
+      // The window is opened over its whole display, and can't be moved.
+      presentationTarget: windowBounds && {
+        windowBounds,
+        monitorBounds: windowBounds,
+        clientPixelSize: target!.frameSize,
+        coversMonitor: true,
+      },
+      presentedFrameCount: state.presentedFrameCount,
+      droppedFrameCount: 0,
+      failureCount: message ? 1 : 0,
+      lastPresentedFrameSequence: state.lastPresentedFrame?.program.frameSequence ?? null,
+      lastPresentedAt: state.lastPresentedAt,
+      presentFps: null,
+    };
+  }
+
+  const transitionKey = (token: Token) =>
+    [token.authoritativeSessionId, token.deliveryGeneration, token.requestId, token.outputGeneration].join(
+      '|',
+    );
+
+  return {
+    /** Answers at once, without waiting for the window. What has failed is tried anew. */
+    async syncConfig(directDisplay: unknown) {
+      const { phase, target } = session;
+      if (!applyConfig(directDisplay) && phase === 'failed') begin(target);
+      return getStatus();
+    },
+    /** Ends a display that the next configuration no longer wants, before that one is applied. */
+    retireObsoleteSelection(next: DirectDisplayConfig) {
+      if (config.enabled && !areDirectDisplayConfigsEqual(config, next)) applyConfig({ enabled: false });
+    },
+    setSourceBootstrapped(value: boolean) {
+      const isNews = !disposed && sourceBootstrapped !== (value === true);
+      if (isNews) {
+        sourceBootstrapped = value === true;
+        emitStatus();
+      }
+      return getStatus();
+    },
+    noteProgramCompleted(program: ProgramFrameDescriptor, token: Token | null) {
+      if (!token) return;
+      const isKnown =
+        boundary !== null &&
+        identifyMonitorProgram(boundary.program) === identifyMonitorProgram(program) &&
+        transitionKey(boundary.token) === transitionKey(token);
+      if (!isKnown) boundary = { program, token };
+    },
+    producerReady: (program: unknown) => host.producerReady(self, program),
+    receiveFrame: (frame: LentImage) => host.receiveFrame(self, frame),
+    producerError: (failure: unknown) => host.producerError(self, failure),
+    producerStopped: (identity: SessionIdentity) => host.producerStopped(self, identity),
+    getStatus,
+    getOutputGeneration: () => generation,
+    dispose() {
+      if (disposed) return;
+      disposed = true;
+      stopWatchingDisplays();
+      replaceSession(sessionOf('disposed'));
+      host.dispose();
+    },
+  };
+}
