@@ -6,6 +6,8 @@ export interface DesktopRendererLocations {
   readonly folder: string;
   /** The main window's page, as a file address. */
   readonly main: string;
+  /** The page that renders the program, in the output helper. */
+  readonly outputStage: string;
   readonly demoAudioPath: string;
 }
 
@@ -14,6 +16,7 @@ export function resolveDesktopRendererLocations(programFolder: string): DesktopR
   return Object.freeze({
     folder,
     main: pathToFileURL(join(folder, 'index.html')).href,
+    outputStage: pathToFileURL(join(folder, 'output-stage.html')).href,
     demoAudioPath: join(folder, 'audio', 'tessel-demo.mp3'),
   });
 }

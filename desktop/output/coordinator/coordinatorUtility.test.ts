@@ -1,44 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { build } from 'vite';
 import { expect, test, vi } from 'vitest';
-import { PAGE_ORIGIN } from '../../../shell/chromium/pages/pageAddresses';
-import { createTokenSockets } from '../../../shell/chromium/pages/tokenSockets';
 import { createPortPair } from '../../../shell/chromium/ports/port';
-import { createTravellingPorts } from '../../../shell/chromium/ports/travellingPorts';
-import { startUtility } from '../../../shell/chromium/utility/utilityProcess';
 import type { FromCoordinatorUtility, ToCoordinatorUtility } from './coordinatorUtility';
+import { buildCoordinatorUtility } from './testing/builtUtility';
 
 test('the coordinator works just the same in a process of its own', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'tessel-coordinator-'));
-  await build({
-    configFile: false,
-    logLevel: 'error',
-    build: {
-      outDir: folder,
-      ssr: true,
-      rolldownOptions: { input: join(import.meta.dirname, 'utilityMain.ts'), output: { format: 'cjs' } },
-    },
-    ssr: { noExternal: true },
-  });
-  const server = createServer().listen(0, '127.0.0.1');
-  await vi.waitUntil(() => server.listening);
-  const sockets = createTokenSockets(PAGE_ORIGIN);
-  sockets.serve(server);
-  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${sockets.path}`;
-  const ports = createTravellingPorts({
-    sockets,
-    pageAddress: address,
-    loopbackAddress: () => address,
-  });
-  const utility = startUtility(
-    join(folder, 'utilityMain.cjs'),
-    { serviceName: 'Tessel Output Coordinator' },
-    { whenReachable: Promise.resolve(), sendPort: ports.sendToUtility, gone: () => {} },
-  );
+  const { fork, dispose } = await buildCoordinatorUtility();
+  const utility = fork();
   try {
     const told: FromCoordinatorUtility[] = [];
     utility.on('message', (message) => told.push(message as FromCoordinatorUtility));
@@ -83,9 +50,6 @@ test('the coordinator works just the same in a process of its own', async () => 
       return last?.type === 'diagnostics' && last.diagnostics.sinks.spout?.connected === false;
     });
   } finally {
-    utility.kill();
-    server.close();
-    server.closeAllConnections();
-    rmSync(folder, { recursive: true });
+    dispose();
   }
 });

@@ -31,10 +31,11 @@ import {
 } from '../monitor/programSessionRuntime';
 import { createSessionImageRouter, type SessionImageRouter } from '../monitor/sessionImageRouter';
 import { assembleOutputNativeRuntime } from './assembleOutputNativeRuntime';
+import { createOutputDebugRuntime } from './debug/debugCommands';
+import { readStagePerfMetrics } from './debug/stageInspection';
 import { createCoordinatorHost, type HostedCoordinatorDiagnostics } from './hosting/coordinatorHost';
 import { createStageSync, type StageReport } from './hosting/stageSync';
 import { createConfigurationApplication } from './life/configurationApplication';
-import { createOutputDebugRuntime } from './life/debugCommands';
 import { createNativeOrchestrationRuntime } from './life/nativeOrchestration';
 import { createOutputLifecycleStateRuntime } from './life/orchestrationState';
 import { createOutputBackendRuntime } from './life/outputBackend';
@@ -111,6 +112,7 @@ export interface OutputRuntimeOptions {
   readonly runUnsafeOutputWork: RunUnsafeOutputWork;
   readonly debugLog: (...values: readonly unknown[]) => void;
   readonly detailedDiagnosticsEnabled: boolean;
+  readonly isTestApiEnabled: boolean;
 }
 
 export function assembleOutputRuntime(options: OutputRuntimeOptions) {
@@ -329,7 +331,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     setNativeOutputError,
     emitStatusChange,
     detailedDiagnosticsEnabled: options.detailedDiagnosticsEnabled,
-    readStagePerfMetrics: () => null,
+    readStagePerfMetrics: () => native.getCurrentStageWebContents()?.run(readStagePerfMetrics) ?? null,
     debugLog,
   });
 
@@ -477,6 +479,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
   });
   const debug = createOutputDebugRuntime({
     ...options,
+    getCurrentStagePage: native.getCurrentStageWebContents,
     getProgramMonitorState: monitorRouter.getState,
     restartCoordinator: coordinator.restart,
     recreateNativeOutputStageWindow: surfaces.recreateNativeOutputStageWindow,
@@ -507,7 +510,8 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     },
     postHelperSourceMessage: source.post,
     postStructureExportSampleRequest: coordinator.postStructureExportSampleRequest,
-    /** Only the page that renders the program now has a line to the coordinator. */
+    getStagePage: native.getCurrentStageWebContents,
+    /** Only that page has a line to the coordinator. */
     openSinkConnection: (sink: unknown, page: Page) =>
       isStagePage(sink, page) && coordinator.openSinkConnection(outputBackend, page),
     closeSinkConnection(sink: unknown, page: Page) {

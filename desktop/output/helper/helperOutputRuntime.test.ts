@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { OutputStatus } from '#shared';
 import { createPortPair } from '../../../shell/chromium/ports/port';
 import { createHelperOutputRuntime } from './helperOutputRuntime';
+import { createAbsentDisplayOutput } from './testing/absentDisplay';
 import { createPlayedStage, type PlayedStage } from './testing/playedStage';
 
 const authoritative = {
@@ -43,13 +44,13 @@ function setUp() {
     patienceScale: 1,
     stageUrl: 'file:///pages/output-stage.html',
     createPortPair,
-    createStageWindow() {
-      const stage = createPlayedStage(({ page }) => controller.openSinkConnection('syphon', page));
+    createStageWindow(size) {
+      const stage = createPlayedStage(({ page }) => controller.openSinkConnection('syphon', page), size);
       stages.push(stage);
       return stage;
     },
     getDisplays: () => [],
-    createDisplayOutput: () => createAbsentDisplay(),
+    createDisplayOutput: createAbsentDisplayOutput,
     monitor: { onReady() {}, onFrame: () => false, onError() {}, onStopped() {} },
     importVexanOutputModule: async () =>
       ({
@@ -60,6 +61,7 @@ function setUp() {
     onStructureExportMessage() {},
     onStatusChange: (status) => statuses.push(status),
     detailedDiagnosticsEnabled: true,
+    isTestApiEnabled: false,
     debugLog() {},
     sendUpdateWorkSafetyMessage(message) {
       const type = 'output-helper:update-work-safety-ack';
@@ -99,23 +101,6 @@ function setUp() {
 
 const until = (check: () => void) => vi.waitFor(check, { timeout: 30_000 });
 
-function createAbsentDisplay() {
-  const status = { config: { enabled: false, displayId: null }, phase: 'disabled', error: null };
-  return {
-    syncConfig: () => status,
-    retireObsoleteSelection() {},
-    setSourceBootstrapped() {},
-    noteProgramCompleted() {},
-    producerReady() {},
-    receiveFrame: () => false,
-    producerError() {},
-    producerStopped() {},
-    getStatus: () => status,
-    getOutputGeneration: () => 0,
-    dispose() {},
-  };
-}
-
 test('a show goes from its first configuration to a live program, and to its end', async () => {
   const { controller, statuses, stages, toSource, configure, phases, receipt } = setUp();
   await expect(configure(authoritative)).resolves.toMatchObject({ state: 'accepted' });
@@ -149,4 +134,31 @@ test('a show goes from its first configuration to a live program, and to its end
   await controller.dispose();
   expect(phases().slice(-2)).toEqual(['shutting-down', 'disposed']);
   expect(stages.map((window) => window.isDestroyed())).toEqual([true]);
+});
+
+test('of a burst only the newest configuration reaches the stage, and an identical one costs nothing', async () => {
+  const { stages, configure, receipt } = setUp();
+  const presets = ['1080p', '1440p', '2160p', 'dci4k', '720p'];
+  const answers = presets.map((resolutionPreset) => configure({ ...authoritative, resolutionPreset }));
+  await Promise.allSettled(answers);
+  await until(() => expect(receipt()).toMatchObject({ state: 'applied', configRevision: '5' }));
+  expect(stages.map(({ size }) => size)).toEqual([{ width: 1280, height: 720 }]);
+  await configure({ ...authoritative, resolutionPreset: '720p' });
+  await until(() => expect(receipt()).toMatchObject({ state: 'applied', configRevision: '6' }));
+  expect(stages).toHaveLength(1);
+});
+
+test('nothing changes before the main process knows, and nothing ever without it', async () => {
+  const { controller, stages, parent, configure, receipt } = setUp();
+  parent.answers = false;
+  await expect(configure(authoritative)).resolves.toMatchObject({ state: 'accepted' });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(stages).toEqual([]);
+  controller.disconnectUpdateWorkSafety();
+  await until(() => expect(receipt()).toMatchObject({ state: 'failed' }));
+  expect(receipt()).toMatchObject({
+    error: { message: 'Helper output runtime configure failed: Output safety parent is unavailable.' },
+  });
+  await expect(controller.dispose()).rejects.toThrow('Output safety parent is unavailable.');
+  expect(stages).toEqual([]);
 });

@@ -6,6 +6,7 @@ import type { OffscreenWindow, Port, SharedTexture } from '#shell';
 type Message = { readonly type: string; readonly payload: Readonly<Record<string, unknown>> };
 
 export interface PlayedStage extends OffscreenWindow {
+  readonly size: { readonly width: number; readonly height: number };
   readonly heard: Message[];
   say(type: string, payload?: object): void;
   /** A frame is drawn, reported, and painted. */
@@ -29,7 +30,10 @@ function createTexture(): SharedTexture {
   };
 }
 
-export function createPlayedStage(openSinkConnection: (stage: PlayedStage) => unknown): PlayedStage {
+export function createPlayedStage(
+  openSinkConnection: (stage: PlayedStage) => unknown,
+  size: PlayedStage['size'] = SIZE,
+): PlayedStage {
   const events = new EventEmitter();
   const pageEvents = new EventEmitter();
   const heard: Message[] = [];
@@ -44,6 +48,7 @@ export function createPlayedStage(openSinkConnection: (stage: PlayedStage) => un
   const on = events.on.bind(events);
   const stage = {
     heard,
+    size,
     on,
     once: events.once.bind(events),
     off: events.off.bind(events),
@@ -52,6 +57,7 @@ export function createPlayedStage(openSinkConnection: (stage: PlayedStage) => un
       once: pageEvents.once.bind(pageEvents),
       off: pageEvents.off.bind(pageEvents),
       isDestroyed: () => isDestroyed,
+      run: async () => null,
       send(channel: string, _payload: unknown, ports: readonly Port[] = []) {
         if (channel !== OUTPUT_PORT_TRANSFER_CHANNEL) return;
         port = ports[0]!;
@@ -65,7 +71,9 @@ export function createPlayedStage(openSinkConnection: (stage: PlayedStage) => un
       pageEvents.emit('did-finish-load');
       openSinkConnection(stage as unknown as PlayedStage);
     },
-    setContentSize() {},
+    setContentSize(width: number, height: number) {
+      stage.size = { width, height };
+    },
     startPainting: () => (isPainting = true),
     isPainting: () => isPainting,
     setFrameRate() {},
