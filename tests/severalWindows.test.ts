@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestBridge } from './shellProgram/bridge';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const testBridge: TestBridge;
@@ -31,4 +31,40 @@ test('windows open while the oldest one reloads or closes, and each hears what i
       .map((page) => page.evaluate(() => testBridge.greetings())),
   );
   expect(greetings).toEqual([[0], [1], [2], [3], [4], [0]]);
+});
+
+test('hidden windows run at full speed where nobody sees them, and a helper beside the application', async () => {
+  const page = pages().at(-1)!;
+  await page.evaluate(() => localStorage.setItem('kept', 'by the application'));
+  const countWindows = () =>
+    display.xdotool('search', '--onlyvisible', '--class', 'tessel').split('\n').length;
+  const seen = countWindows();
+  const hidden = { size: [640, 360], kept: null, isVisible: false };
+  expect(await page.evaluate(() => testBridge.invoke('hidden-window'))).toEqual(hidden);
+  // The first one runs on beside it.
+  expect(await page.evaluate(() => testBridge.invoke('hidden-window'))).toEqual(hidden);
+
+  const helper = await openTessel({
+    args: ['--helper'],
+    dataFolder: program.dataFolder,
+    profile: 'helper/browser',
+    program: 'shellProgram/program/main.js',
+  });
+  expect(await helper.page.evaluate(() => localStorage.getItem('kept'))).toBeNull();
+  expect(await helper.quit(), helper.output()).toBe(0);
+  expect(countWindows()).toBe(seen);
+  expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('by the application');
+});
+
+test("developer's tools find each browser at a port of its own", async () => {
+  const port = 20_000 + (process.pid % 40_000);
+  const launch = launchTessel({
+    args: ['--helper'],
+    browserFlags: [`--remote-debugging-port=${port}`],
+    program: 'shellProgram/program/main.js',
+  });
+  const find = (at: number) => fetch(`http://127.0.0.1:${at}/json/version`).then(({ ok }) => ok);
+  await until('the helper comes after the application', () => find(port + 1));
+  launch.process.kill('SIGTERM');
+  expect(await launch.exited, launch.output()).toBe(0);
 });

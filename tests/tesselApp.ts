@@ -30,6 +30,8 @@ export interface TesselAppOptions {
   readonly browserFlags?: readonly string[];
   /** One that an earlier run has left, to see what it remembers. */
   readonly dataFolder?: string;
+  /** Where in its data folder the browser of its first window keeps its profile. */
+  readonly profile?: string;
   /** Another built program than Tessel itself: in `dist/`, or anywhere by its whole path. */
   readonly program?: string;
 }
@@ -82,7 +84,7 @@ export function launchTessel({
 
 export async function openTessel(options: TesselAppOptions = {}): Promise<TesselApp> {
   const launch = launchTessel(options);
-  const portFile = join(launch.dataFolder, 'browser/DevToolsActivePort');
+  const portFile = join(launch.dataFolder, options.profile ?? 'browser', 'DevToolsActivePort');
   rmSync(portFile, { force: true });
   const ended = launch.exited.then((code) => {
     throw new Error(`Tessel ended with ${code} before its window was there:\n${launch.output()}`);

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../contract';
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
-import { createBrowserHost } from './browser/browserHost';
+import { createBrowsers } from './browser/browsers';
 import { hasGpu, webGpuFlags } from './browserFlags.mjs';
 import { findBrowser } from './findBrowser.mjs';
 import { pageFilesFolder } from './frames/frameFolder';
@@ -32,7 +32,7 @@ const MISSING_BROWSER =
   'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
 
 /** A shell whose windows are drawn by the browser that is installed on this machine. */
-export function createShell({ pagesFolder }: ShellOptions): Shell {
+export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   // Beside the main program, which this file has been built into.
   const ownFolder = dirname(fileURLToPath(import.meta.url));
   const identity = readIdentity(ownFolder, process.env, process.platform);
@@ -78,7 +78,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
       const closing = [...windows, ...boxWindows].map((window) => window.requestClose());
       if (closing.includes(null)) return false;
       await Promise.all(closing);
-      await host.idle();
+      await browsers.idle();
       return true;
     },
     windowState() {
@@ -87,24 +87,23 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     },
     processes: () =>
       listProcesses(
-        host.devTools(),
+        browsers.devTools(),
         [...utilities].map(({ pid }) => pid),
       ),
   });
   const { app, emit } = application;
 
-  const profileFolder = () => join(app.getPath('userData'), 'browser');
-  const host = createBrowserHost({
+  const browsers = createBrowsers({
     executable: () => findBrowser() ?? application.fail(MISSING_BROWSER),
-    profileFolder,
+    folder: () => join(app.getPath('userData'), helper ?? ''),
     server,
     switches: () => [
       ...webGpuFlags(),
       ...application.switches(),
       ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
     ],
-    started: permissions.apply,
-    isHeadless: !hasDisplay,
+    browsersBefore: helper === undefined ? 0 : 1,
+    applyRules: permissions.apply,
     asRoot: process.getuid?.() === 0,
   });
 
@@ -120,6 +119,12 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   });
 
   function openLiveWindow(options: WindowOptions, linked: () => void, closed: () => void): LiveWindow {
+    const isHidden = options.show === false && hasDisplay;
+    const host = browsers.shared({
+      name: isHidden ? 'hidden-browser' : 'browser',
+      isHeadless: isHidden || !hasDisplay,
+      session: permissions.sessions.default,
+    });
     const made: LiveWindow = createLiveWindow({
       options,
       host,
@@ -148,7 +153,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
         }),
     });
     const { page } = made.window;
-    frameSharing.follow(page.mainFrame, made.live.connectFrames, () => pageFilesFolder(profileFolder()));
+    frameSharing.follow(page.mainFrame, made.live.connectFrames, () => pageFilesFolder(host.profileFolder()));
     page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
     emit('page-created', page);
     return made;
@@ -157,7 +162,6 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
   const dialogs = createDialogs({
     hasDisplay,
     boxes,
-    browser: host.devTools,
     find: (window) => [...windows].find((live) => live.window === window),
     openWindow: () =>
       new Promise((resolve, reject) => {
@@ -203,7 +207,7 @@ export function createShell({ pagesFolder }: ShellOptions): Shell {
     showItemInFolder,
     powerMonitor: power.monitor,
     powerSaveBlocker: power.saveBlocker,
-    contentTracing: createContentTracing(host.devTools),
+    contentTracing: createContentTracing(() => browsers.devTools()[0]),
     sharedTextures: frameSharing.textures,
     forkUtility(entryPath, options) {
       whenReachable ??= becomeReachable();

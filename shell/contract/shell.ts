@@ -16,6 +16,11 @@ export interface ShellOptions {
    * under one secure origin that never changes, and gives every address back as a file address.
    */
   readonly pagesFolder: string;
+  /**
+   * Names a helper: this same program, started again beside the application. It shares the data folder with it, but
+   * neither browsers nor what their pages store.
+   */
+  readonly helper?: string;
 }
 
 /**

@@ -9,7 +9,10 @@ export interface WindowOptions {
   readonly backgroundColor: string;
   /** A PNG file for the window and its taskbar entry; without one, what the page names. */
   readonly icon?: string;
-  /** False: the window exists and its page runs at full speed, but nobody ever sees either. True by default. */
+  /**
+   * False: the window exists and its page runs at full speed, but nobody ever sees either. It shares no storage with
+   * those that are seen. True by default.
+   */
   readonly show?: boolean;
   readonly bridge?: PageBridge;
 }

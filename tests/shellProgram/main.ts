@@ -5,13 +5,21 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createShell, type Port } from '#shell';
 
 const folder = dirname(fileURLToPath(import.meta.url));
-const shell = createShell({ pagesFolder: join(folder, '../page') });
+const helper = process.argv.includes('--helper') ? 'helper' : undefined;
+const shell = createShell({ pagesFolder: join(folder, '../page'), helper });
 const { app, channels } = shell;
 shell.sessions.default.setPermissionRequestRule((permission) => permission === 'media');
 shell.sessions.default.setPermissionCheckRule((permission) => permission === 'media');
 app.setPath('userData', process.env.TESSEL_TEST_USER_DATA_DIR!);
-const isPrimary = app.requestSingleInstanceLock();
+const isPrimary = helper !== undefined || app.requestSingleInstanceLock();
 if (!isPrimary) app.quit();
+
+interface PageFacts {
+  readonly innerWidth: number;
+  readonly innerHeight: number;
+  readonly localStorage: { getItem(key: string): string | null };
+  requestAnimationFrame(callback: (time: number) => void): void;
+}
 
 const echo = (port: Port) => {
   port.on('message', ({ data }) => port.postMessage(data));
@@ -58,6 +66,18 @@ app.once('ready', async () => {
   channels.handle('another-window', async () => {
     await open(400, 300).loaded;
     return shell.getAllWindows().length;
+  });
+  /** A page that nobody sees: how large it is, how fast it runs and what it remembers. */
+  channels.handle('hidden-window', async () => {
+    const { window, loaded } = open(640, 360, false);
+    await loaded;
+    const facts = await window.page.run(async () => {
+      const { innerWidth, innerHeight, localStorage, requestAnimationFrame } =
+        globalThis as never as PageFacts;
+      for (let frames = 0; frames < 30; frames += 1) await new Promise(requestAnimationFrame);
+      return { size: [innerWidth, innerHeight], kept: localStorage.getItem('kept') };
+    });
+    return { ...facts, isVisible: window.isVisible() };
   });
   channels.handle('run-in-page', async ({ sender }, value: unknown) => {
     const step = (given: unknown) => {
@@ -122,11 +142,12 @@ app.once('ready', async () => {
 app.on('window-all-closed', app.quit);
 app.on('child-process-gone', (details) => console.log('gone', JSON.stringify(details)));
 
-function open(width: number, height: number) {
+function open(width: number, height: number, show = true) {
   const window = shell.createWindow({
     width,
     height,
     backgroundColor: '#101218',
+    show,
     bridge: { scriptPath: join(folder, 'bridge.js'), values: { width } },
   });
   window.page.setWindowOpenHandler((address) => {

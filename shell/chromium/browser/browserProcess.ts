@@ -9,6 +9,7 @@ export interface BrowserProcess {
   attach(sessionId: string): DevToolsSession;
   /** Settles with the exit code, or null after a kill. */
   readonly exited: Promise<number | null>;
+  /** Ends it at once with all its processes, frozen ones too. */
   kill(): void;
 }
 
@@ -31,6 +32,14 @@ export async function startBrowser(executable: string, args: readonly string[]):
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
   });
+  const killAll = () => {
+    try {
+      if (process.platform === 'win32') child.kill();
+      else process.kill(-child.pid!, 'SIGKILL');
+    } catch {
+      // Nothing of it runs any more.
+    }
+  };
   let lastWords = '';
   child.stderr!.on('data', (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));
 
@@ -42,7 +51,11 @@ export async function startBrowser(executable: string, args: readonly string[]):
     });
     child.on('exit', resolve);
   });
-  exited.then(() => connection.end(BROWSER_ENDED));
+  exited.then(() => {
+    connection.end(BROWSER_ENDED);
+    // A frozen page doesn't notice that its browser has ended.
+    if (child.pid !== undefined) killAll();
+  });
 
   await connection.browser.send('Browser.getVersion').catch(async () => {
     const code = await exited;
@@ -56,6 +69,6 @@ export async function startBrowser(executable: string, args: readonly string[]):
     devTools: connection.browser,
     attach: connection.attach,
     exited,
-    kill: () => child.kill('SIGKILL'),
+    kill: killAll,
   };
 }

@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import type { ContentTracing } from '../../contract';
 import type { DevToolsRecord, DevToolsSession } from '../browser/devToolsConnection';
 
-export function createContentTracing(findBrowser: () => DevToolsSession | null): ContentTracing {
+export function createContentTracing(findBrowser: () => DevToolsSession | undefined): ContentTracing {
   const browser = () => {
     const session = findBrowser();
     if (!session) throw new Error('Only an open window can be traced.');

@@ -1,5 +1,4 @@
 import type { AppWindow, Dialogs, MessageBoxOptions } from '../../contract';
-import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { LiveWindow } from '../windows/appWindow';
 import { pickFile, pickSavePath, pickSavePathWithProgram } from './fileDialogs';
 import type { MessageBoxes } from './messageBoxes';
@@ -7,18 +6,18 @@ import type { MessageBoxes } from './messageBoxes';
 export interface DialogsOptions {
   readonly hasDisplay: boolean;
   readonly boxes: MessageBoxes;
-  readonly browser: () => DevToolsSession | null;
   readonly find: (window: AppWindow) => LiveWindow | undefined;
   /** An empty window just for a question; settles when its page can show one. */
   readonly openWindow: () => Promise<LiveWindow>;
 }
 
-export function createDialogs({ hasDisplay, boxes, browser, find, openWindow }: DialogsOptions): Dialogs {
+export function createDialogs({ hasDisplay, boxes, find, openWindow }: DialogsOptions): Dialogs {
   const pageOf = (window: AppWindow | null) => {
-    const live = window && find(window)?.live;
-    const target = live?.target();
-    if (!live || !target) throw new Error('A file dialog needs an open window.');
-    return target;
+    const held = window && find(window);
+    const target = held?.live.target();
+    const browser = held?.host.devTools();
+    if (!target || !browser) throw new Error('A file dialog needs an open window.');
+    return { ...target, browser };
   };
 
   async function showMessageBox(window: AppWindow | null, options: MessageBoxOptions) {
@@ -57,8 +56,8 @@ export function createDialogs({ hasDisplay, boxes, browser, find, openWindow }: 
     async showSaveDialog(window, options) {
       const chosen = await pickSavePathWithProgram(options);
       if (chosen !== undefined) return chosen;
-      const { session, frameId } = pageOf(window);
-      return pickSavePath(browser()!, session, frameId, options.defaultName);
+      const { browser, session, frameId } = pageOf(window);
+      return pickSavePath(browser, session, frameId, options.defaultName);
     },
   };
 }

@@ -18,8 +18,8 @@ const BROWSER_PERMISSIONS: Record<string, readonly string[]> = {
 /** The sessions the product sets its rules on, and the side that makes the browser keep them. */
 export interface Permissions {
   readonly sessions: PageSessions;
-  /** The browser then answers pages by itself, without asking people. */
-  apply(browser: DevToolsSession): Promise<void>;
+  /** The browser then answers pages of this session by itself, without asking people. */
+  apply(browser: DevToolsSession, session: PageSession): Promise<void>;
 }
 
 export function createPermissions(): Permissions {
@@ -52,8 +52,8 @@ export function createPermissions(): Permissions {
         return session;
       },
     },
-    async apply(browser) {
-      const { request, check } = rules.get(own)!;
+    async apply(browser, session) {
+      const { request, check } = rules.get(session)!;
       const granted = Object.entries(BROWSER_PERMISSIONS)
         .filter(([name]) => request(name) && check(name))
         .flatMap(([, names]) => names);

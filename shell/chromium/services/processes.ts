@@ -13,13 +13,14 @@ async function readMemory(pid: number): Promise<ProcessMetrics['memory']> {
 
 /** Every process of the application: this one, the browser's and the utilities. */
 export async function listProcesses(
-  browser: DevToolsSession | null,
+  browsers: readonly DevToolsSession[],
   utilities: readonly (number | undefined)[],
 ): Promise<ProcessMetrics[]> {
-  const info = await browser?.send('SystemInfo.getProcessInfo').catch(() => null);
+  const answers = browsers.map((browser) => browser.send('SystemInfo.getProcessInfo').catch(() => null));
+  const ofBrowsers = (await Promise.all(answers)).flatMap((answer) => answer?.processInfo ?? []);
   const processes = [
     { pid: process.pid, type: 'main' },
-    ...(info?.processInfo ?? []).map(({ id, type }: { id: number; type: string }) => ({ pid: id, type })),
+    ...ofBrowsers.map(({ id, type }: { id: number; type: string }) => ({ pid: id, type })),
     ...utilities.filter((pid) => pid !== undefined).map((pid) => ({ pid, type: 'utility' })),
   ];
   return Promise.all(processes.map(async (entry) => ({ ...entry, memory: await readMemory(entry.pid) })));

@@ -11,6 +11,8 @@ type WindowState = 'normal' | 'minimized' | 'fullscreen';
 export interface LiveWindow {
   readonly window: AppWindow;
   readonly live: LivePage;
+  /** The browser that draws it. */
+  readonly host: BrowserHost;
   /** Settles when the window has closed; null when somebody held it back. */
   requestClose(): Promise<void> | null;
   /** Whether nothing holds its closing back any more. */
@@ -62,7 +64,6 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       width: options.width,
       height: options.height,
       backgroundColor: options.backgroundColor,
-      show: isShown,
       async prepare(session, targetId) {
         holdClosing(session, targetId);
         await live.follow(session, targetId);
@@ -155,5 +156,12 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       else setState('normal');
     },
   };
-  return { window, live, requestClose, isClosing: () => isClosing, minimize: () => setState('minimized') };
+  return {
+    window,
+    live,
+    host,
+    requestClose,
+    isClosing: () => isClosing,
+    minimize: () => setState('minimized'),
+  };
 }

@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import type { PageSession } from '../../contract';
+import type { PageServer } from '../pages/pageServer';
+import { type BrowserHost, createBrowserHost } from './browserHost';
+import type { DevToolsSession } from './devToolsConnection';
+
+/** What tells one browser from another. */
+export interface BrowserTraits {
+  /** Names its profile's folder, and so what its pages remember. */
+  readonly name: string;
+  /** Nobody ever sees its windows. */
+  readonly isHeadless: boolean;
+  /** Whose rules its pages are held to. */
+  readonly session: PageSession;
+}
+
+/**
+ * The browsers that draw this shell's windows. Pages of one browser take frames from each other, those of several
+ * don't; and each can be killed without the others.
+ */
+export interface Browsers {
+  /** The one of this name, for as many windows as want it. */
+  shared(traits: BrowserTraits): BrowserHost;
+  /** One for a single window, to be killed with it if need be. Its profile then serves the next of this name. */
+  single(traits: BrowserTraits): BrowserHost;
+  /** The control lines of those that run. */
+  devTools(): readonly DevToolsSession[];
+  /** Settles when none runs. */
+  idle(): Promise<void>;
+}
+
+export interface BrowsersOptions {
+  readonly executable: () => string;
+  /** Where their profiles lie. */
+  readonly folder: () => string;
+  readonly server: PageServer;
+  /** On every command line. A debugging port is for the first one, and raised by one for each further. */
+  readonly switches: () => readonly string[];
+  /** How many other browsers of the application come before these. */
+  readonly browsersBefore: number;
+  readonly applyRules: (browser: DevToolsSession, session: PageSession) => Promise<void>;
+  readonly asRoot: boolean;
+}
+
+const raisePort = (text: string, by: number) =>
+  text.replace(/^(--remote-debugging-port=)([1-9]\d*)$/, (_, name, port) => name + (Number(port) + by));
+
+export function createBrowsers(options: BrowsersOptions): Browsers {
+  const hosts = new Map<string, BrowserHost>();
+  /** Those that belong to a single window now. */
+  const taken = new Set<string>();
+
+  function find({ name, isHeadless, session }: BrowserTraits): BrowserHost {
+    const known = hosts.get(name);
+    if (known) return known;
+    const place = options.browsersBefore + hosts.size;
+    const host = createBrowserHost({
+      executable: options.executable,
+      profileFolder: () => join(options.folder(), name),
+      server: options.server,
+      switches: () => options.switches().map((text) => raisePort(text, place)),
+      started: (browser) => options.applyRules(browser, session),
+      ended: () => taken.delete(name),
+      isHeadless,
+      asRoot: options.asRoot,
+    });
+    hosts.set(name, host);
+    return host;
+  }
+
+  return {
+    shared: find,
+    single(traits) {
+      let { name } = traits;
+      for (let number = 2; taken.has(name); number += 1) name = `${traits.name}-${number}`;
+      taken.add(name);
+      return find({ ...traits, name });
+    },
+    devTools: () => [...hosts.values()].flatMap((host) => host.devTools() ?? []),
+    idle: async () => void (await Promise.all([...hosts.values()].map((host) => host.idle()))),
+  };
+}
