@@ -1,6 +1,6 @@
 import type { BoundaryMode } from '../contracts/featureProtocol';
-import { CAVITY_ACOUSTIC_DEFAULTS } from '../controls/defaults';
 import { BOUNDARY_MODES } from './boundaryMode';
+import { CAVITY_ACOUSTIC_DEFAULTS } from './cavityDefaults';
 
 export const SOUND_SPEED_WATER = CAVITY_ACOUSTIC_DEFAULTS.soundSpeedMetersPerSecond;
 export const MIN_CAVITY_INDEX = 1;

@@ -2,6 +2,8 @@ export * from './audioFeatureBasis';
 export * from './axisBasis';
 export * from './boundaryMode';
 export * from './broadbandApparatus';
+export * from './cavityDefaults';
+export * from './cavityGeometry';
 export * from './cavityOptions';
 export * from './fieldCachePassband';
 export * from './modalDamping';

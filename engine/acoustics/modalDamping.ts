@@ -1,5 +1,5 @@
-import type { CavityAcousticScale } from '../controls/defaults';
-import { CAVITY_ACOUSTIC_DEFAULTS } from '../controls/defaults';
+import type { CavityAcousticScale } from './cavityDefaults';
+import { CAVITY_ACOUSTIC_DEFAULTS } from './cavityDefaults';
 
 export const INTRINSIC_QUALITY_REFERENCE_HZ = 100;
 export const MIN_MODAL_QUALITY_FACTOR = 0.5;

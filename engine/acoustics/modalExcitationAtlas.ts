@@ -1,7 +1,7 @@
 import type { BoundaryMode } from '../contracts/featureProtocol';
-import type { CavityGeometry } from '../controls/cavityGeometry';
-import { CAVITY_ACOUSTIC_DEFAULTS } from '../controls/defaults';
 import { normalizeBoundaryMode } from './boundaryMode';
+import { CAVITY_ACOUSTIC_DEFAULTS } from './cavityDefaults';
+import type { CavityGeometry } from './cavityGeometry';
 import { getModeMagnitude } from './cavityOptions';
 import {
   deriveCavityModalFieldCacheBandwidth,

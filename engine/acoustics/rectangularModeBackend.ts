@@ -1,7 +1,7 @@
 import type { BoundaryMode } from '../contracts/featureProtocol';
-import type { CavityGeometry } from '../controls/cavityGeometry';
-import { resolveEffectiveCavityGeometry } from '../controls/cavityGeometry';
 import { BOUNDARY_MODES, normalizeBoundaryMode } from './boundaryMode';
+import type { CavityGeometry } from './cavityGeometry';
+import { resolveEffectiveCavityGeometry } from './cavityGeometry';
 import type { SideLengthOrOptions } from './cavityOptions';
 import {
   getFrequencyForMagnitude,

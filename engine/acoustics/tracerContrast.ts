@@ -1,4 +1,4 @@
-import { CAVITY_ACOUSTIC_DEFAULTS } from '../controls/defaults';
+import { CAVITY_ACOUSTIC_DEFAULTS } from './cavityDefaults';
 
 /** A particle adrift in the cavity's medium: its response to sound is what makes the radiation field visible. */
 export interface RadiationTracerProperties {

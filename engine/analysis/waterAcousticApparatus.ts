@@ -1,5 +1,5 @@
-import type { CavityAcousticScale } from '../controls/defaults';
-import { CAVITY_ACOUSTIC_DEFAULTS } from '../controls/defaults';
+import type { CavityAcousticScale } from '../acoustics/cavityDefaults';
+import { CAVITY_ACOUSTIC_DEFAULTS } from '../acoustics/cavityDefaults';
 
 const WATER_MEDIUM = 'water';
 

@@ -1,4 +1,4 @@
-import type { CavityAcousticScale } from '../controls/defaults';
+import type { CavityAcousticScale } from '../acoustics/cavityDefaults';
 import { createRealFftPlan, executeRealFft } from './fftPlan';
 import type { PcmChannel } from './pcmChannel';
 import { isFinitePcmChannel } from './pcmChannel';

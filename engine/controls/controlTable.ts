@@ -3,6 +3,7 @@ import {
   CYMATIC_OBSERVER_REFERENCE,
 } from '../render/observerCalibration';
 import { MIN_PRESENTATION_RAYMARCH_STEPS } from '../render/raymarchSteps';
+import { AUDIO_DEFAULTS } from '../sources/audioDefaults';
 import type { ControlKey } from './controlValues';
 import {
   ALL_METHODS,
@@ -19,7 +20,6 @@ import {
   withControlGroup,
 } from './controlVocabulary';
 import {
-  AUDIO_DEFAULTS,
   AUDIT_DEFAULTS,
   RAYMARCH_DEFAULTS,
   REACTIVITY_DEFAULTS,

@@ -1,5 +1,5 @@
+import type { AUDIO_DEFAULTS } from '../sources/audioDefaults';
 import type {
-  AUDIO_DEFAULTS,
   AUDIT_DEFAULTS,
   RAYMARCH_DEFAULTS,
   REACTIVITY_DEFAULTS,

@@ -1,10 +1,7 @@
+import { CAVITY_ACOUSTIC_DEFAULTS } from '../acoustics/cavityDefaults';
+import { DEFAULT_REQUESTED_CAVITY_GEOMETRY } from '../acoustics/cavityGeometry';
 import { DEFAULT_PERFORMANCE_PROFILE } from '../render/performanceProfile';
-import {
-  DEFAULT_LIVE_INPUT_ACOUSTIC_INTENT,
-  DEFAULT_LIVE_INPUT_ANALYSIS_CLASS,
-} from '../sources/liveInputKinds';
 import { table } from '../table';
-import { DEFAULT_REQUESTED_CAVITY_GEOMETRY } from './cavityGeometry';
 import { TEST_TONE_SIGNALS, type TestToneSignal } from './testToneSignals';
 import { VOLUME_SHAPES, type VolumeShape } from './volumeShape';
 
@@ -13,42 +10,6 @@ export type IdleLogoRotationMode = 'manual' | 'off';
 export type ColorMode = 'static' | 'spectral';
 
 // Each table seeds the controls of the same names, unless a table or a field says otherwise.
-
-export const AUDIO_DEFAULTS = table({
-  echoCancellation: false,
-  noiseSuppression: false,
-  autoGainControl: false,
-  liveInputAnalysisClass: DEFAULT_LIVE_INPUT_ANALYSIS_CLASS,
-  liveInputAcousticIntent: DEFAULT_LIVE_INPUT_ACOUSTIC_INTENT,
-});
-
-/**
- * The cube of liquid whose standing waves the sound excites, in SI units. Its side is acoustic
- * and has nothing to do with how large the volume is drawn.
- */
-export interface CavityAcousticScale {
-  acousticMedium: string;
-  sideLengthMeters: number;
-  soundSpeedMetersPerSecond: number;
-  mediumDensityKgPerM3: number;
-  /** The parameter B/A of the medium's equation of state; the nonlinear coefficient is 1 + B/A ÷ 2. */
-  equationOfStateNonlinearityBA: number;
-  /** The peak pressure that a full-scale sample stands for; 0 or null makes the drive linear. */
-  incidentPeakPressurePascalAtFullScale: number | null;
-  modalIntrinsicQualityFactorAt100Hz: number;
-  modalLoadLinewidthHz: number;
-}
-
-export const CAVITY_ACOUSTIC_DEFAULTS: Readonly<CavityAcousticScale & { acousticMedium: 'water' }> = table({
-  acousticMedium: 'water',
-  sideLengthMeters: 6.25,
-  soundSpeedMetersPerSecond: 1480,
-  mediumDensityKgPerM3: 998,
-  equationOfStateNonlinearityBA: 5,
-  incidentPeakPressurePascalAtFullScale: 100_000,
-  modalIntrinsicQualityFactorAt100Hz: 164,
-  modalLoadLinewidthHz: 7,
-});
 
 export const SIMULATION_DEFAULTS = table({
   /** The drawn radius, in scene units; no control. */

@@ -1,4 +1,3 @@
-export * from './cavityGeometry';
 export * from './controlQueries';
 export * from './controlTable';
 export * from './controlValues';

@@ -1,3 +1,4 @@
+export * from './audioDefaults';
 export * from './audioSourceSession';
 export * from './liveInputAnalysis';
 export * from './liveInputCapture';

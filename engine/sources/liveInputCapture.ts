@@ -1,4 +1,4 @@
-import { AUDIO_DEFAULTS } from '../controls/defaults';
+import { AUDIO_DEFAULTS } from './audioDefaults';
 import { isLoopbackLiveInputDeviceKind } from './liveInputKinds';
 
 /** The processing that the platform is asked to apply to an acoustic input device. */

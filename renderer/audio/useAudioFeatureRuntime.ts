@@ -8,8 +8,8 @@ import {
   type RendererFeatureFrame,
   SIMULATION_DEFAULTS,
 } from '#engine';
+import { readAuditSettings } from '../state/auditSettings';
 import { subscribeControlsChange } from '../state/controlsEvents';
-import { readAuditSettings } from '../visualizer/runtime/auditSettings';
 import { getAudioSession } from './getAudioSession';
 
 /** What the structure export sends of one moment: the sound's structure, and how it is coloured. */

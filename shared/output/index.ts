@@ -1,5 +1,6 @@
 export * from './authoritativeSession';
 export * from './directDisplay';
+export * from './frameSize';
 export * from './helperProtocol';
 export * from './mirrorObserver';
 export * from './orchestrationPhase';

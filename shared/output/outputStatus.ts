@@ -1,6 +1,7 @@
 import type { PerformanceProfile } from '#engine';
 import type { AuthoritativeSessionSnapshot } from './authoritativeSession';
 import type { DirectDisplayConfig } from './directDisplay';
+import type { FrameSize } from './frameSize';
 import type { OutputOrchestrationPhase } from './orchestrationPhase';
 import type { AuthoritativeSessionMode, OutputAuthorityMode, RuntimeAuthorityHost } from './outputAuthority';
 import type { OutputConfigReceipt } from './outputConfigIdentity';
@@ -8,11 +9,6 @@ import type { OutputResolutionPresetKey } from './outputResolution';
 import type { OutputSink } from './outputStageAddress';
 import type { ProgramOutputSelection, TransportSink } from './programOutputSelection';
 import type { StructureExportConfig } from './structureExportSettings';
-
-export interface FrameSize {
-  readonly width: number;
-  readonly height: number;
-}
 
 type Diagnostics = Readonly<Record<string, unknown>>;
 

@@ -1,5 +1,5 @@
 import { isRecord } from '#engine';
-import type { FrameSize } from './outputStatus';
+import type { FrameSize } from './frameSize';
 
 // Readers of single fields that another process reported. What is malformed reads like what is missing.
 

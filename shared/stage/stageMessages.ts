@@ -1,8 +1,8 @@
 import type { CameraIntent, CompleteAudioFeatureModel, ControlValues, RenderQualityProfile } from '#engine';
+import type { FrameSize } from '../output/frameSize';
 import type { OutputAuthorityMode, RuntimeAuthorityHost } from '../output/outputAuthority';
 import type { OutputResolutionPresetKey } from '../output/outputResolution';
 import type { OutputSink } from '../output/outputStageAddress';
-import type { FrameSize } from '../output/outputStatus';
 import type { RequestedLiveSelection } from './liveSelection';
 
 /** "stage-ready": a stage page has a line, and asks for a session. */

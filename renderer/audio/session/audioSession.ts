@@ -24,14 +24,7 @@ import {
 import { type AudioSourceSnapshot, createPcmAnalysis } from './pcmAnalysis';
 import { createPlaybackRecorder } from './playbackRecorder';
 import { createSourceTracker } from './sourceTracker';
-
-/** A media element whose sound is to be played through the session. */
-export interface StreamPlaybackOptions {
-  readonly element: HTMLMediaElement;
-  readonly label?: string;
-  readonly duration?: number;
-  readonly sourceKind?: string;
-}
+import type { StreamPlaybackOptions } from './streamPlayback';
 
 /**
  * The page's one owner of sound: what it plays, what it captures, and what the analysis hears of both.

@@ -1,12 +1,12 @@
 import { readErrorMessage } from '#engine';
 import type { AudioOutput } from './audioOutput';
-import type { StreamPlaybackOptions } from './audioSession';
 import { createBufferPlayback } from './bufferPlayback';
 import { assertDecodable } from './decodedSize';
 import type { PcmAnalysis } from './pcmAnalysis';
 import type { PlaybackRecorder } from './playbackRecorder';
 import { createPlaybackTimeline, type HaltOptions } from './playbackTimeline';
 import type { SourceTracker } from './sourceTracker';
+import type { StreamPlaybackOptions } from './streamPlayback';
 import { createStreamPlayback } from './streamPlayback';
 import { normalizeDuration } from './timingClock';
 

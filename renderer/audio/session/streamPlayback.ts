@@ -5,6 +5,14 @@ import type { HaltOptions, PlaybackTimeline } from './playbackTimeline';
 import { createStreamBinding } from './streamBinding';
 import { normalizeDuration } from './timingClock';
 
+/** A media element whose sound is to be played through the session. */
+export interface StreamPlaybackOptions {
+  readonly element: HTMLMediaElement;
+  readonly label?: string;
+  readonly duration?: number;
+  readonly sourceKind?: string;
+}
+
 function setElementTime(element: HTMLMediaElement, seconds: number): void {
   try {
     element.currentTime = seconds;

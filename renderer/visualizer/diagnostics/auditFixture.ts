@@ -1,9 +1,8 @@
-import type { Matrix4 } from 'three/webgpu';
+import type { Camera, Matrix4, Scene, WebGPURenderer } from 'three/webgpu';
 import type { RendererFeatureFrame, RenderQualityProfile } from '#engine';
-import type { RenderLoopProps } from '../loop/renderLoopProps';
 import { createOffscreenCaptureSession, type OffscreenCaptureSession } from '../post/offscreenCaptureSession';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
-import type { PostNodes } from '../post/postNodes';
+import type { PostNodes, PostPipeline } from '../post/postNodes';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import {
@@ -36,8 +35,17 @@ interface CanonicalState {
   readonly rendererExposure: number;
 }
 
+/** What the fixture draws with: the surface that shows the picture. */
+interface AuditedSurface {
+  readonly camera: Camera;
+  readonly scene: Scene;
+  readonly gl: WebGPURenderer;
+  readonly ensurePipeline: () => PostPipeline | null;
+  readonly postNodesRef: { readonly current: PostNodes | null };
+}
+
 export interface AuditFixtureOptions {
-  readonly read: () => Pick<RenderLoopProps, 'camera' | 'scene' | 'gl' | 'postNodesRef' | 'ensurePipeline'>;
+  readonly read: () => AuditedSurface;
   readonly instrumentRef: { readonly current: RaymarchInstrument | null };
   readonly renderProfileRef: { readonly current: RenderQualityProfile | null };
   readonly readControls: () => SurfaceControls;

@@ -2,7 +2,7 @@ import type { AudioSourceSession } from '#engine';
 import type { AudioSession } from '../../audio/session/audioSession';
 import type { AudioSessionStatus } from '../../audio/session/audioSessionStatus';
 import type { AppliedControls, SurfaceControls } from '../runtime/controlApplication';
-import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugSnapshot';
+import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugRecords';
 import type { SceneMotionSnapshot } from '../runtime/sceneMotionState';
 import { cloneRuntimeDiagnostics } from './performanceSnapshot';
 import type { RuntimeDiagnostics } from './runtimeDiagnostics';

@@ -1,9 +1,6 @@
-import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugSnapshot';
-import {
-  buildRenderProbeSnapshot,
-  type ObservedRuntimeState,
-  RENDER_PROBE_SCHEMA_VERSION,
-} from './renderProbeSnapshot';
+import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugRecords';
+import { RENDER_PROBE_SCHEMA_VERSION } from './renderProbeRecords';
+import { buildRenderProbeSnapshot, type ObservedRuntimeState } from './renderProbeSnapshot';
 import type { RuntimeDiagnostics } from './runtimeDiagnostics';
 
 /** Takes what the raymarch runtime has just done into the render section of its surface's diagnostics. */

@@ -1,5 +1,5 @@
-import type { RenderProbeSample } from './renderProbeRecorder';
-import { PLASMA_PROBE_METRICS, type PlasmaProbeMetric } from './renderProbeSnapshot';
+import type { RenderProbeSample } from './renderProbeRecords';
+import { PLASMA_PROBE_METRICS, type PlasmaProbeMetric } from './renderProbeRecords';
 
 /** Statistics of one metric; all null but the counts when there was nothing to measure. */
 export interface ProbeSeriesSummary {

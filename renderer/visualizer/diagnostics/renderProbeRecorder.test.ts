@@ -3,8 +3,8 @@ import { createRendererFeatureFrame } from '#engine';
 import { createModelFixture } from '../runtime/featureModel.fixture';
 import { mergeRenderDiagnostics } from './mergeRenderDiagnostics';
 import { summarizeProbeSeries, summarizeProbeWindow } from './probeWindow';
-import { createRenderProbeRecorder, type RenderProbeSample, recordProbeSample } from './renderProbeRecorder';
-import { PLASMA_PROBE_METRICS } from './renderProbeSnapshot';
+import { createRenderProbeRecorder, recordProbeSample } from './renderProbeRecorder';
+import { PLASMA_PROBE_METRICS, type RenderProbeSample } from './renderProbeRecords';
 import { createRuntimeDiagnostics } from './runtimeDiagnostics';
 import { installTailDiagnosticsApi } from './tailDiagnostics';
 

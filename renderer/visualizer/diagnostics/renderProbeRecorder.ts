@@ -1,36 +1,8 @@
 import type { RendererFeatureFrame } from '#engine';
-import type { ObserverStateSnapshot } from '../field/observerBakeRecords';
 import { type ProbeWindowSummary, summarizeProbeWindow } from './probeWindow';
-import {
-  buildRenderProbeSnapshot,
-  type ObservedRuntimeState,
-  type RenderProbeSnapshot,
-} from './renderProbeSnapshot';
+import type { ProbeSampleClass, RenderProbeSample } from './renderProbeRecords';
+import { buildRenderProbeSnapshot, type ObservedRuntimeState } from './renderProbeSnapshot';
 import type { RuntimeDiagnostics } from './runtimeDiagnostics';
-
-export type ProbeSampleClass =
-  | 'presentation-failed'
-  | 'model-unavailable'
-  | 'observer-pending'
-  | 'render-hidden'
-  | 'source-held'
-  | 'source-draining'
-  | 'active';
-
-/** One recorded frame: what came in, what the observer had, and what was drawn. */
-export interface RenderProbeSample {
-  readonly tMs: number;
-  readonly input: {
-    readonly sourceGeneration: number | null;
-    readonly inputEndSample: number | null;
-    readonly preparationDelayFrames: number | null;
-  };
-  readonly frame: RenderProbeSnapshot['state'];
-  readonly observer: Partial<ObserverStateSnapshot>;
-  readonly render: RenderProbeSnapshot['visual'] & RenderProbeSnapshot['material'];
-  readonly probe: RenderProbeSnapshot;
-  readonly classification: ProbeSampleClass;
-}
 
 export interface ProbeRecorderDump {
   readonly active: boolean;

@@ -1,52 +1,9 @@
 import { hasFeatureFrameRenderAuthority, type RendererFeatureFrame } from '#engine';
-import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugSnapshot';
+import type { RaymarchDebugSnapshot } from '../runtime/raymarchDebugRecords';
 import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
+import type { RenderProbeSnapshot } from './renderProbeRecords';
+import { PLASMA_PROBE_METRICS, RENDER_PROBE_SCHEMA_VERSION } from './renderProbeRecords';
 import type { RenderDiagnostics } from './runtimeDiagnostics';
-
-export const RENDER_PROBE_SCHEMA_VERSION = 'tessel-render-probe-v3';
-
-/** Figures of the plasma material that a probe could measure. */
-export const PLASMA_PROBE_METRICS = [
-  'plasmaProbeLocalRadiance',
-  'plasmaProbePersistence',
-  'plasmaProbeOrganizedDensity',
-  'plasmaProbeExtinction',
-  'plasmaProbePreBloomRadiance',
-  'plasmaProbePostBloomRisk',
-  'plasmaProbeBloomAmplification',
-] as const;
-export type PlasmaProbeMetric = (typeof PLASMA_PROBE_METRICS)[number];
-
-/** One look at what the renderer knows of the frame it is drawing; the basis of probe samples. */
-export interface RenderProbeSnapshot {
-  schemaVersion: typeof RENDER_PROBE_SCHEMA_VERSION;
-  capturedAtMs: number | null;
-  health: {
-    available: boolean;
-    activeCandidate: boolean;
-    status: 'available' | 'unavailable';
-    unavailableReason: 'material-readback-unavailable' | null;
-  };
-  state: {
-    renderAuthority: boolean;
-    sourcePhase: string | null;
-    familyCount: number;
-    shellCount: number;
-    normalizationEnergy: number | null;
-    latestAcceptedEndSample: number | null;
-    observerConsumedEndSample: number | null;
-    basisCompileCount: number;
-    observationUploadCount: number;
-    presentationFailure: string | null;
-  };
-  material: Record<PlasmaProbeMetric, number | null>;
-  visual: {
-    volumeVisible: boolean;
-    idleOverlayVisible: boolean;
-    bloomEnabled: boolean;
-    screenshotMetricSource: null;
-  };
-}
 
 /** As much of a raymarch runtime as diagnostics look at; any of it may be missing. */
 export type ObservedRuntimeState = Partial<

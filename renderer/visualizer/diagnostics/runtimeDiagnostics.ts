@@ -1,5 +1,5 @@
 import { type AdaptiveRaymarchState, createAdaptiveRaymarchState } from '../runtime/adaptiveRaymarchState';
-import { RENDER_PROBE_SCHEMA_VERSION, type RenderProbeSnapshot } from './renderProbeSnapshot';
+import { RENDER_PROBE_SCHEMA_VERSION, type RenderProbeSnapshot } from './renderProbeRecords';
 
 export const LONG_FRAME_MS = 34;
 

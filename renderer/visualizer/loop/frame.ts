@@ -1,9 +1,22 @@
 import type { Camera, Object3D } from 'three/webgpu';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
 import type { AppliedControls } from '../runtime/controlApplication';
-import type { ExternalFrameState } from './frameClocks';
+import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
+import type { ClockReading, ExternalFrameState } from './frameClocks';
 import type { SurfaceSize } from './frameDiagnostics';
-import type { DrawableFrame } from './framePresentation';
+import type { Presentation } from './presentationLog';
+
+/** What the draw of a frame needs to know of the frame so far. */
+export interface DrawableFrame {
+  readonly instrument: RaymarchInstrument;
+  readonly diagnostics: RuntimeDiagnostics;
+  readonly clock: ClockReading;
+  readonly startedAtMs: number;
+  readonly presentation: Presentation;
+  /** Somebody is waiting for this very frame. */
+  readonly isAskedFor: boolean;
+}
 
 /** What the canvas tells with each of its callbacks. */
 export interface FrameInput {

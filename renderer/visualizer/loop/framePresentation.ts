@@ -1,24 +1,10 @@
 import type { RendererFeatureFrame } from '#engine';
-import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { readObservationArrivalMs } from '../runtime/observationAdmission';
-import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
-import type { ClockReading } from './frameClocks';
+import type { DrawableFrame } from './frame';
 import type { FrameReceipt, RenderedObservation } from './frameReceipt';
 import { recordFrameCompletion } from './frameTiming';
 import type { LoopContext } from './loopContext';
-import type { Presentation } from './presentationLog';
-
-/** What the draw of a frame needs to know of the frame so far. */
-export interface DrawableFrame {
-  readonly instrument: RaymarchInstrument;
-  readonly diagnostics: RuntimeDiagnostics;
-  readonly clock: ClockReading;
-  readonly startedAtMs: number;
-  readonly presentation: Presentation;
-  /** Somebody is waiting for this very frame. */
-  readonly isAskedFor: boolean;
-}
 
 function describeObservation(frame: RendererFeatureFrame | null): RenderedObservation | null {
   if (!frame) return null;

@@ -1,4 +1,4 @@
-import type { PresentationPreparation } from '../runtime/presentationPreparation';
+import type { PresentationPreparation } from '../runtime/presentationRecords';
 import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
 
 /** What decides how a surface looks beside its sound and its camera: what it is drawn with, and which controls. */

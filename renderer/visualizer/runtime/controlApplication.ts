@@ -22,6 +22,7 @@ import {
   type VolumeShape,
 } from '#engine';
 import type { OutputMode } from '#shared';
+import { type AuditSettings, readAuditSettings } from '../../state/auditSettings';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
@@ -31,7 +32,6 @@ import {
   recordRaymarchBoundaryMode,
   recordRaymarchCavityGeometry,
 } from '../volume/raymarchVolumeMesh';
-import { type AuditSettings, readAuditSettings } from './auditSettings';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 import { applyRaymarchStepBudget } from './stepBudget';
 

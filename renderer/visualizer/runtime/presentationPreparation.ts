@@ -3,7 +3,6 @@ import { Mesh } from 'three/webgpu';
 import {
   type AudioFeatureBasis,
   areAudioFeatureBasesEqual,
-  type CompleteAudioFeatureModel,
   createRendererFeatureFrame,
   hasFeatureFrameRenderAuthority,
   type RendererFeatureFrame,
@@ -11,42 +10,13 @@ import {
 } from '#engine';
 import { type CompilingRenderer, queuePassCompilation } from '../gpu/passCompilation';
 import { compareRevisions, isStaleTopology, revokeRaymarchObservations } from './observationAdmission';
+import type {
+  PresentationPreparation,
+  PresentationPrepareResult,
+  PresentationRequest,
+} from './presentationRecords';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 import { uploadRaymarchFeatureFrame } from './raymarchTick';
-
-/** One round of compiling everything that a picture needs, for one basis, shape and output. */
-export interface PresentationPreparation {
-  readonly key: string;
-  /** The compilation has ended, either way. */
-  settled: boolean;
-  compiled: boolean;
-  /** The field's first draw, which is the dearest, is behind it. */
-  derivedPrepared: boolean;
-  error: string | null;
-  promise: Promise<void> | null;
-}
-
-/** Whether the volume may be shown, and if not, whether it is worth asking again at the next frame. */
-export interface PresentationPrepareResult {
-  readonly ready: boolean;
-  readonly pending: boolean;
-  readonly resourcesReady?: boolean;
-  /** This very call made the volume presentable, so the frame must be drawn. */
-  readonly activated?: boolean;
-  readonly reason?: 'stale-topology' | 'renderer-unavailable';
-  readonly error?: string;
-}
-
-export interface PresentationRequest {
-  readonly renderer: CompilingRenderer | null;
-  readonly scene: Scene | null;
-  readonly camera: Camera | null;
-  readonly featureFrame: CompleteAudioFeatureModel | null;
-  readonly outputTarget?: RenderTarget | null;
-  readonly outputMrt?: MRTNode | null;
-  /** The apparatus to compile for while nothing has sounded yet. */
-  readonly basis?: AudioFeatureBasis | null;
-}
 
 const CANNOT: PresentationPrepareResult = { ready: false, pending: false };
 const PENDING: PresentationPrepareResult = { ready: false, pending: true };

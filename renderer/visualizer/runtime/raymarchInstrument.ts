@@ -22,7 +22,7 @@ import {
   type SurfaceOutput,
 } from './controlApplication';
 import type { FeatureSource } from './featureSource';
-import type { PresentationPrepareResult, PresentationRequest } from './presentationPreparation';
+import type { PresentationPrepareResult, PresentationRequest } from './presentationRecords';
 import { createRaymarchMethod, type RaymarchMethod } from './raymarchMethod';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 import type { SourceActivity } from './raymarchTick';

@@ -17,11 +17,8 @@ import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import { createRaymarchVolumeMesh, resolveLongestSampleInterval } from '../volume/raymarchVolumeMesh';
 import { enqueueRaymarchObservation, revokeRaymarchObservations } from './observationAdmission';
-import {
-  type PresentationPrepareResult,
-  type PresentationRequest,
-  prepareRaymarchPresentation,
-} from './presentationPreparation';
+import { prepareRaymarchPresentation } from './presentationPreparation';
+import type { PresentationPrepareResult, PresentationRequest } from './presentationRecords';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 import {
   failClosedRaymarchRuntime,

@@ -16,8 +16,8 @@ import type { IdleLogoHologram } from '../volume/idleLogoHologram';
 import type { RaymarchUniforms } from '../volume/raymarchUniforms';
 import type { RaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import type { AdaptiveRaymarchHolder } from './adaptiveRaymarchState';
-import type { PresentationPreparation } from './presentationPreparation';
-import type { ObservationDiscontinuity, RaymarchDebugSnapshot } from './raymarchDebugSnapshot';
+import type { PresentationPreparation } from './presentationRecords';
+import type { ObservationDiscontinuity, RaymarchDebugSnapshot } from './raymarchDebugRecords';
 import type { IdleLogoMotionState, SceneMotionState } from './sceneMotionState';
 
 /** As much of the GPU's modal field as the runtime drives. */

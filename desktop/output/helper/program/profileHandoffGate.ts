@@ -1,5 +1,5 @@
 import type { PaintContext } from './paintContext';
-import type { SinkDeliveryState } from './sinkDeliveryState';
+import type { ProfileHandoffGate, SinkDeliveryState } from './sinkDeliveryState';
 
 /** The first frames of another render profile are unsteady: this many are held back. */
 export const PROFILE_HANDOFF_WARMUP_PAINT_COUNT = 2;
@@ -7,19 +7,6 @@ export const PROFILE_HANDOFF_WARMUP_PAINT_COUNT = 2;
 export const PROFILE_HANDOFF_FALLBACK_SUPPRESSED_PAINT_COUNT = 3;
 /** Why the stage renders after its output configuration has changed. */
 export const PROFILE_HANDOFF_TARGET_RENDER_REQUEST_REASON = 'authoritative-output-config';
-
-/** Holds back the first frames of a new render profile. */
-export interface ProfileHandoffGate {
-  readonly sessionId: string | null;
-  readonly reason: string;
-  /** Only newer renders belong to the new profile. */
-  readonly armedRenderCount: number;
-  readonly remainingWarmupPaints: number;
-  readonly maxSuppressedPaintCount: number;
-  readonly suppressedPaintCount: number;
-  readonly targetRenderRequestReason: string;
-  readonly armedAt: number;
-}
 
 /** Whether one paint is held back, and how far the hand-off has come. */
 export interface ProfileHandoffDecision

@@ -1,5 +1,5 @@
 import type { PixelSize } from '#shared';
-import type { ProfileHandoffGate } from './profileHandoffGate';
+
 import type { PublicationDelivery } from './publicationDelivery';
 import type { ReasonCounter } from './reasonCounter';
 import {
@@ -7,6 +7,19 @@ import {
   REQUESTED_PAINT_OUTCOMES,
   type RequestedPaintOutcomeState,
 } from './requestedPaintOutcomes';
+
+/** Holds back the first frames of a new render profile. */
+export interface ProfileHandoffGate {
+  readonly sessionId: string | null;
+  readonly reason: string;
+  /** Only newer renders belong to the new profile. */
+  readonly armedRenderCount: number;
+  readonly remainingWarmupPaints: number;
+  readonly maxSuppressedPaintCount: number;
+  readonly suppressedPaintCount: number;
+  readonly targetRenderRequestReason: string;
+  readonly armedAt: number;
+}
 
 /** How far the native output has come, or what ails it. */
 export type SinkPhase =

@@ -1,0 +1,186 @@
+// Holds every import against the plan of the house: which rooms a file may enter, and by which door; which folders
+// stand below its own; and that no two files lean on each other. `npm run check` runs it; it takes no package.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, normalize } from 'node:path';
+import { ROOT } from './prepare.mjs';
+
+/** The doors to other rooms that each room may use; own files it reaches by their place. */
+const DOORS = {
+  engine: [],
+  shared: ['#engine'],
+  renderer: ['#engine', '#shared'],
+  'desktop/bridges': ['#engine', '#shared', '#shell/page'],
+  desktop: ['#engine', '#shared', '#shell'],
+  shell: [],
+  'native/vexan': [],
+  'native/audio-capture': [],
+};
+
+/**
+ * The folders of a room from the ground up: each uses only those named before it. Folders on one floor, side by side
+ * in a list of their own, never use each other. What lies beside the folders belongs to no floor.
+ */
+const FLOORS = {
+  engine: ['numbers', 'contracts', 'render', 'acoustics', 'camera', 'sources', 'controls', 'analysis'],
+  shared: [
+    'desktop',
+    'capture',
+    'output',
+    'monitor',
+    'stage',
+    'structureExport',
+    'automation',
+    'update',
+    'legal',
+    'changelog',
+    'support',
+  ],
+  renderer: [
+    'page',
+    'theme',
+    'state',
+    'audio',
+    'visualizer',
+    'operator',
+    'automation',
+    'update',
+    'legal',
+    'changelog',
+    'support',
+    'performer',
+    ['host', 'stage', 'display'],
+  ],
+  'renderer/visualizer': [
+    'gpu',
+    'field',
+    'volume',
+    'post',
+    'runtime',
+    'diagnostics',
+    'loop',
+    'recovery',
+    'scene',
+    ['pictures', 'development'],
+  ],
+  desktop: [
+    'life',
+    'rules',
+    'window',
+    'capture',
+    'automation',
+    'output',
+    'update',
+    'legal',
+    'changelog',
+    'support',
+    'bridges',
+  ],
+  'desktop/output': ['wire', 'status', 'liveInput', 'coordinator', 'monitor', ['parent', 'helper']],
+};
+
+/** What the checks leave to the tests themselves. */
+const IS_TEST = /\.(?:test|bench|fixture)\.tsx?$|\/testing\//;
+const IMPORT = /(?:^|[\s;])(?:import|export)\s[^'";]*?from\s*'([^']+)'|(?:^|[^.\w])import\s*\(?\s*'([^']+)'/g;
+
+function listSources() {
+  const sources = new Map();
+  const walk = (folder) => {
+    for (const entry of readdirSync(join(ROOT, folder), { withFileTypes: true })) {
+      const path = `${folder}/${entry.name}`;
+      if (entry.isDirectory()) {
+        if (entry.name !== 'node_modules') walk(path);
+      } else if (/\.(?:tsx?|mjs)$/.test(path) && !IS_TEST.test(path))
+        sources.set(path, readFileSync(join(ROOT, path), 'utf8'));
+    }
+  };
+  for (const room of ['engine', 'shared', 'renderer', 'desktop', 'shell', 'native']) walk(room);
+  return sources;
+}
+
+const inside = (path, folder) => path.startsWith(`${folder}/`);
+
+/** The sentence that says what is wrong with one import, or null. */
+function judgeDoor(file, specifier, target) {
+  const room = Object.keys(DOORS).find((name) => inside(file, name));
+  if (!room) return null;
+  const offered = DOORS[room];
+  const own = room === 'desktop/bridges' ? 'desktop' : room;
+  if (specifier.startsWith('#'))
+    return offered.includes(specifier)
+      ? null
+      : `${room}/ has no door to ${specifier}; it may use ${offered.join(', ') || 'none'}`;
+  if (target && !inside(target, own))
+    return `it leaves ${own}/ by the wall; other rooms have doors: ${offered.join(', ') || 'none from here'}`;
+  return null;
+}
+
+function judgeFloor(file, target) {
+  for (const [room, floors] of Object.entries(FLOORS)) {
+    if (!inside(file, room) || !inside(target, room)) continue;
+    const [from, to] = [file, target].map((path) => {
+      const parts = path.slice(room.length + 1).split('/');
+      return parts.length > 1 ? parts[0] : null;
+    });
+    if (from === null || to === null || from === to) continue;
+    const [own, other] = [from, to].map((folder) =>
+      floors.findIndex((floor) => [floor].flat().includes(folder)),
+    );
+    for (const [at, folder] of [
+      [own, from],
+      [other, to],
+    ])
+      if (at === -1)
+        return `${room}/${folder}/ has no floor yet: give it its place in tools/checkImports.mjs`;
+    if (other === own)
+      return `${room}/${from}/ and ${room}/${to}/ stand side by side and never use each other`;
+    if (other > own) return `${room}/${to}/ stands above ${room}/${from}/`;
+  }
+  return null;
+}
+
+/** Every group of files that lean on each other, whatever the way round. */
+function findCircles(graph) {
+  const [order, low, stack, onStack, circles] = [new Map(), new Map(), [], new Set(), []];
+  const visit = (file) => {
+    order.set(file, order.size);
+    low.set(file, order.get(file));
+    stack.push(file);
+    onStack.add(file);
+    for (const next of graph.get(file) ?? []) {
+      if (!order.has(next)) visit(next);
+      if (onStack.has(next)) low.set(file, Math.min(low.get(file), low.get(next)));
+    }
+    if (low.get(file) !== order.get(file)) return;
+    const circle = stack.splice(stack.indexOf(file));
+    for (const member of circle) onStack.delete(member);
+    if (circle.length > 1) circles.push(circle.sort());
+  };
+  for (const file of graph.keys()) if (!order.has(file)) visit(file);
+  return circles;
+}
+
+/** @returns {string[]} one line for each import that the plan forbids */
+export function checkImports(sources = listSources()) {
+  const faults = [];
+  const graph = new Map();
+  const find = (file, specifier) => {
+    const path = normalize(join(dirname(file), specifier.split('?')[0]));
+    return (
+      ['', '.ts', '.tsx', '/index.ts'].map((end) => path + end).find((name) => sources.has(name)) ?? path
+    );
+  };
+  for (const [file, text] of sources) {
+    const targets = [];
+    for (const [, named, plain] of text.matchAll(IMPORT)) {
+      const specifier = named ?? plain;
+      const target = specifier.startsWith('.') ? find(file, specifier) : null;
+      const fault = judgeDoor(file, specifier, target) ?? (target && judgeFloor(file, target));
+      if (fault) faults.push(`${file} imports ${specifier}: ${fault}.`);
+      if (target && sources.has(target)) targets.push(target);
+    }
+    graph.set(file, targets);
+  }
+  for (const circle of findCircles(graph))
+    faults.push(`These files lean on each other: ${circle.join(', ')}.`);
+  return faults;
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { checkImports } from './checkImports.mjs';
+
+const judge = (...files: [path: string, imported: string][]) =>
+  checkImports(new Map(files.map(([path, imported]) => [path, `import { one } from '${imported}';`])));
+
+test.each([
+  ['engine/render/a.ts', '#shared', 'engine/ has no door to #shared; it may use none'],
+  ['engine/numbers/a.ts', '../../shared/index', 'it leaves engine/ by the wall'],
+  ['engine/numbers/a.ts', '../render/b', 'engine/render/ stands above engine/numbers/'],
+  ['shared/output/a.ts', '#shell', 'shared/ has no door to #shell'],
+  ['renderer/state/a.tsx', '../visualizer/loop/b', 'renderer/visualizer/ stands above renderer/state/'],
+  [
+    'renderer/visualizer/field/a.ts',
+    '../post/b',
+    'renderer/visualizer/post/ stands above renderer/visualizer/field/',
+  ],
+  ['renderer/stage/a.tsx', '../host/b', 'renderer/stage/ and renderer/host/ stand side by side'],
+  ['renderer/somewhere/a.ts', '../page/b', 'renderer/somewhere/ has no floor yet'],
+  [
+    'desktop/output/parent/a.ts',
+    '../helper/b',
+    'desktop/output/parent/ and desktop/output/helper/ stand side by side',
+  ],
+  ['desktop/life/a.ts', '../../shell/chromium/b', 'it leaves desktop/ by the wall'],
+  ['desktop/bridges/a.ts', '#shell', 'desktop/bridges/ has no door to #shell'],
+  ['shell/a.ts', '#engine', 'shell/ has no door to #engine'],
+  ['native/vexan/a.ts', '#shared', 'native/vexan/ has no door to #shared'],
+])('%s may not import %s', (file, specifier, reason) => {
+  expect(judge([file, specifier])).toEqual([
+    expect.stringContaining(`${file} imports ${specifier}: ${reason}`),
+  ]);
+});
+
+test('what the plan allows passes, but no files that lean on each other', () => {
+  expect(judge(['desktop/output/parent/a.ts', '../status/b'], ['renderer/host/a.tsx', '#shared'])).toEqual(
+    [],
+  );
+  expect(judge(['engine/a.ts', './b'], ['engine/b.ts', './c'], ['engine/c.ts', './a'])).toEqual([
+    'These files lean on each other: engine/a.ts, engine/b.ts, engine/c.ts.',
+  ]);
+});
