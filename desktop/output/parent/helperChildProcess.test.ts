@@ -95,7 +95,12 @@ describe.each([
       { forceKillTimeoutMs: hour },
       [4, null],
     ],
-    ['nothing but force', `process.on('SIGTERM', () => {}); hear(() => {}); say({});`, {}, [null, 'SIGKILL']],
+    [
+      'nothing but force',
+      `process.on('SIGTERM', () => {}); hear(() => {}); say({});`,
+      { forceKillTimeoutMs: 2000 },
+      [null, 'SIGKILL'],
+    ],
   ])('it ends on %s', async (_, script, patience, end) => {
     const helper = createRuntime(script, { structured, ...patience });
     helper.start();
