@@ -14,3 +14,4 @@ export * from './portProtocol';
 export * from './portTransport';
 export * from './sourceReplayCache';
 export * from './stageMessages';
+export * from './stagePageApi';

@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 
 /** A stream whose every message crosses a port, and is acknowledged when it was accepted. */
-function open(change = {}, { lose = (_message: AcousticStreamMessage) => false } = {}) {
+function open(change = {}, { lose = (_message: AcousticStreamMessage): boolean => false } = {}) {
   const sent: AcousticStreamMessage[] = [];
   const acks: AcousticModelAck[] = [];
   const stream = createAcousticPresentationStream({

@@ -14,7 +14,7 @@ import { createSoftwarePresentation, type ScreenPath } from './softwarePresentat
 
 const HIGH_PERFORMANCE = 'high-performance';
 
-type VisualizerRendererOptions = {
+export type VisualizerRendererOptions = {
   initialPixelRatio?: number | null;
   xrMode?: boolean;
   /** Whether the page behind the canvas may show through. */

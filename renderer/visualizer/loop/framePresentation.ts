@@ -33,7 +33,7 @@ function buildReceipt({ props, renderProfileRef }: LoopContext, frame: DrawableF
   const position = props.camera?.position;
   return {
     ...(props.liveControlSignalRef ? { liveControlVersion } : {}),
-    preparation: { ready: resourcesReady, controlsVersion },
+    preparation: { ready: resourcesReady, controlsVersion, failure: runtimeState.presentationFailure },
     frameSequence: frame.clock.frameSequence,
     qualityPreset: renderProfileRef.current?.qualityPreset ?? null,
     renderedObservation: runtimeState.volumeMesh.visible

@@ -18,7 +18,8 @@ export interface RenderedObservation {
 export interface FrameReceipt {
   /** The newest live control change that the frame had consumed; absent on surfaces without live controls. */
   liveControlVersion?: number;
-  preparation: { ready: boolean; controlsVersion: number };
+  /** `failure`: why the volume can't be drawn, which stays so until its basis, shape or output changes. */
+  preparation: { ready: boolean; controlsVersion: number; failure: string | null };
   frameSequence: number | null;
   qualityPreset: string | null;
   renderedObservation: RenderedObservation | null;

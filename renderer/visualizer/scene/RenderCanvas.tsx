@@ -1,7 +1,8 @@
-import { Canvas } from '@react-three/fiber';
+import { Canvas, type CanvasProps } from '@react-three/fiber';
+import type { ReactNode } from 'react';
 import type { WebGPURenderer } from 'three/webgpu';
 import type { CameraPose } from '#engine';
-import { createVisualizerRenderer } from '../gpu/createVisualizerRenderer';
+import { createVisualizerRenderer, type VisualizerRendererOptions } from '../gpu/createVisualizerRenderer';
 import type { RuntimeFailureListener } from '../gpu/rendererErrorHooks';
 import { readRendererBackend } from '../gpu/rendererInfo';
 import type { RendererBackend } from '../recovery/rendererLifecycle';
@@ -11,35 +12,45 @@ import { VisualizerScene, type VisualizerSceneProps } from './VisualizerScene';
 export function RenderCanvas({
   usesWebGl,
   cameraPose,
-  onReady,
+  onReady = () => {},
   onRuntimeFailure,
+  dpr = [1, Number.POSITIVE_INFINITY],
+  frameloop,
+  rendererOptions = { alpha: false },
+  children,
   ...sceneProps
-}: VisualizerSceneProps & {
-  usesWebGl: boolean;
-  cameraPose: CameraPose;
-  onReady: (backend: RendererBackend) => void;
-  onRuntimeFailure: RuntimeFailureListener;
-}) {
-  const { position, up } = cameraPose;
+}: VisualizerSceneProps &
+  Pick<CanvasProps, 'dpr' | 'frameloop'> & {
+    usesWebGl: boolean;
+    cameraPose: CameraPose;
+    onReady?: (backend: RendererBackend) => void;
+    onRuntimeFailure: RuntimeFailureListener;
+    rendererOptions?: VisualizerRendererOptions;
+    /** What else stands in the canvas, before the scene. */
+    children?: ReactNode;
+  }) {
+  const { position, up, fov } = cameraPose;
   return (
     <Canvas
       camera={{
         position: [position.x, position.y, position.z],
         up: [up.x, up.y, up.z],
-        fov: 65,
+        fov,
         near: 0.1,
         far: 100,
       }}
       className="scene-canvas"
-      dpr={[1, Number.POSITIVE_INFINITY]}
+      dpr={dpr}
+      frameloop={frameloop}
       gl={({ canvas }) =>
         createVisualizerRenderer({ canvas: canvas as HTMLCanvasElement }, usesWebGl, {
-          alpha: false,
+          ...rendererOptions,
           onRuntimeFailure,
         })
       }
       onCreated={({ gl }) => onReady(readRendererBackend(gl as unknown as WebGPURenderer))}
     >
+      {children}
       <VisualizerScene {...sceneProps} cameraPose={cameraPose} />
     </Canvas>
   );

@@ -1,0 +1,94 @@
+import { _roots } from '@react-three/fiber';
+import { createRoot } from 'react-dom/client';
+import type { WebGPURenderer } from 'three/webgpu';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createCoordinatorRuntime } from '../../desktop/output/coordinator/coordinatorRuntime';
+import { whenFrameShown } from '../visualizer/gpu/createVisualizerRenderer';
+import { OutputStageApp } from './OutputStageApp';
+import { createShow, until } from './stageShow.fixture';
+
+let unmount = () => {};
+afterEach(() => unmount());
+
+/** Opens the stage page on a small canvas, with a coordinator of its own. */
+function openStage() {
+  const element = document.body.appendChild(document.createElement('div'));
+  element.style.cssText = 'position: relative; width: 320px; height: 240px; contain: layout';
+  const coordinator = createCoordinatorRuntime();
+  const show = createShow(coordinator);
+  const root = createRoot(element);
+  root.render(<OutputStageApp address="https://page.test/?outputSink=syphon" api={show.api} />);
+  unmount = () => {
+    root.unmount();
+    element.remove();
+    coordinator.dispose();
+  };
+  /** A small copy of what the hall sees. */
+  const look = async () => {
+    const canvas = element.querySelector('canvas')!;
+    await whenFrameShown(_roots.get(canvas)!.store.getState().gl as unknown as WebGPURenderer);
+    const copy = new OffscreenCanvas(32, 24).getContext('2d', { willReadFrequently: true })!;
+    copy.drawImage(canvas, 0, 0, 32, 24);
+    return [...copy.getImageData(0, 0, 32, 24).data];
+  };
+  return { ...show, look };
+}
+
+const MICROPHONE = { deviceId: 'default', deviceLabel: 'Microphone', liveInputKind: 'live' };
+const FROM_ABOVE = {
+  mode: 'explicit',
+  pose: { position: { x: 0, y: 5, z: 0 }, target: { x: 0, y: 0, z: 0 }, up: { x: 0, y: 0, z: -1 }, fov: 65 },
+};
+
+test('the main window leads the stage: its picture, its microphone, and again after a broken line', async () => {
+  const openDevice = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  const { bootstrap, command, cut, look, reports, status } = openStage();
+  bootstrap();
+  await until(() => status()?.authoritativeReady);
+  expect(status()).toMatchObject({ phase: 'ready', bootstrapEpoch: 1, stageRenderer: 'webgpu', error: null });
+  expect(status()!.lastRenderedFieldState).toBe('idle');
+
+  const fromTheSide = await look();
+  const camera = command('camera:apply-state', 'camera', { cameraIntent: FROM_ABOVE });
+  await until(() => status()?.lastRenderedCameraPose?.position.y === 5);
+  expect(status()!.appliedRequestIds.camera).toBe(camera);
+  expect(await look()).not.toEqual(fromTheSide);
+
+  const start = command('live-input:start', 'liveInputToggle', { requestedLiveInputSelection: MICROPHONE });
+  await until(() => status()?.phase === 'starting-live-input');
+  expect(status()!.transition).toMatchObject({ kind: 'live-start', requestId: start });
+  await until(() => status()?.phase === 'live');
+  expect(reports().filter(({ liveToggleRequestId }) => liveToggleRequestId === start)).toHaveLength(1);
+  expect(status()).toMatchObject({
+    liveInputActive: true,
+    selectedLiveInputDeviceId: 'default',
+    cameraActive: true,
+  });
+  await until(() => status()?.lastRenderedFieldState === 'active');
+  await until(() => globalThis.__tesselPerfMetrics?.render?.materialOutputVisible);
+
+  const change = command('controls:live-sync', 'controls', { controls: { densityGain: 0.2 } });
+  await until(() => status()?.appliedRequestIds.controls === change);
+  expect(reports().filter((report) => report.renderedControlsRequestId === change)).toHaveLength(1);
+
+  const before = status()!;
+  for (let reconnection = 1; reconnection <= 10; reconnection++) {
+    const former = status()!.sinkSessionId;
+    cut();
+    await until(() => status()!.sinkSessionId !== former && status()!.authoritativeReady);
+    await until(() => status()!.appliedRequestIds.controls === change);
+  }
+  expect(status()).toMatchObject({
+    phase: 'live',
+    lastRenderedCameraPose: before.lastRenderedCameraPose,
+    appliedRequestIds: before.appliedRequestIds,
+    recoveryEpoch: 10,
+    error: null,
+  });
+  expect(openDevice).toHaveBeenCalledOnce();
+
+  const stop = command('live-input:stop', 'liveInputToggle', { desiredActive: false });
+  await until(() => status()?.phase === 'ready');
+  expect(status()!.transition).toEqual({ kind: 'live-stop', requestId: stop, stageAck: 'rendered-idle' });
+  expect(status()!.canonicalLive.settled).toBe(true);
+}, 300_000);

@@ -1,0 +1,293 @@
+import {
+  AUTOMATIC_CAMERA_INTENT,
+  type ControlValues,
+  isNativeCaptureSelection,
+  type LiveInputAnalysisSettings,
+  normalizeCameraIntent,
+} from '#engine';
+import {
+  type AuthoritativeCommandPayloads,
+  type AuthoritativeCommandType,
+  type CanonicalLiveSelection,
+  type ControlsCommandPayload,
+  normalizeCanonicalLiveSelection,
+  type OutputAuthoritativeCommand,
+  readLiveInputSettings,
+} from '#shared';
+import { dispatchControlsChange } from '../state/controlsEvents';
+import type {
+  AudioRuntimeSnapshot,
+  DesktopAudioRuntimeController,
+  LiveInputRequest,
+} from './desktopAudioRuntimeController';
+import type { LiveInputRecord } from './liveInputRecord';
+import type { StageRenderReason } from './renderRequestQueue';
+import type { RequestLedger, StageRequest } from './requestLedger';
+import type { StageView } from './stageView';
+
+export interface StageCommandsOptions {
+  readonly controlsRef: { current: ControlValues };
+  readonly view: StageView;
+  readonly live: LiveInputRecord;
+  readonly requests: RequestLedger;
+  readonly controller: DesktopAudioRuntimeController;
+  requestRender(reason: StageRenderReason): void;
+  /** The next frame takes the controls as they then are; answers the version by which its receipt will say so. */
+  nextLiveControlVersion(): number;
+  postStatus(): void;
+}
+
+type Handlers = {
+  readonly [Type in AuthoritativeCommandType]: (
+    payload: Partial<AuthoritativeCommandPayloads[Type]>,
+    request: StageRequest,
+  ) => unknown;
+};
+
+/** Which source to open, and how to hear it. */
+function describeSource(selection: CanonicalLiveSelection): LiveInputRequest {
+  const { analysisClass, acousticIntent } = selection;
+  return {
+    ...('type' in selection
+      ? { selection: isNativeCaptureSelection(selection) ? selection : null }
+      : selection),
+    liveInputAnalysisSettings: { analysisClass, acousticIntent } as Partial<LiveInputAnalysisSettings>,
+  };
+}
+
+/**
+ * Does what the main window commands, each command once. Nothing is answered: what has been applied stands in the
+ * stage's status, and a frame proves what the hall was to see.
+ */
+export function createStageCommands({
+  controlsRef,
+  view,
+  live,
+  requests,
+  controller,
+  requestRender,
+  nextLiveControlVersion,
+  postStatus,
+}: StageCommandsOptions) {
+  /** The latest command about the live input, and about its settings: whoever waited asks whether it still is. */
+  let latestLive: StageRequest | null = null;
+  let latestSettings: StageRequest | null = null;
+  let liveControls: (StageRequest & { readonly liveControlVersion: number }) | null = null;
+  let structural: { request: StageRequest; patch: Partial<ControlsCommandPayload> } | null = null;
+
+  function mergeControls(controls: Partial<ControlValues> | undefined) {
+    controlsRef.current = { ...controlsRef.current, ...controls };
+  }
+
+  function flushStructuralControls() {
+    if (!structural) return;
+    const { request, patch } = structural;
+    structural = null;
+    dispatchControlsChange(controlsRef.current);
+    view.applyStructuralControls(patch);
+    requests.apply(request);
+    requestRender('authoritative-controls');
+    postStatus();
+  }
+
+  function syncStructuralControls(
+    { controls, visualizationMethod }: Partial<ControlsCommandPayload>,
+    request: StageRequest,
+  ) {
+    requests.begin(request);
+    mergeControls(controls);
+    // Whatever else comes before the next frame is rebuilt together with this.
+    if (!structural) requestAnimationFrame(flushStructuralControls);
+    const gathered = structural?.patch;
+    structural = {
+      request,
+      patch: {
+        controls: { ...gathered?.controls, ...controls },
+        visualizationMethod: visualizationMethod ?? gathered?.visualizationMethod ?? null,
+      },
+    };
+  }
+
+  /** Nobody has overtaken the request, so that no answer means no sound. */
+  function expectAnswer(snapshot: AudioRuntimeSnapshot | null): AudioRuntimeSnapshot {
+    const answer = snapshot ?? controller.getSnapshot();
+    const { isLiveInputActive, sourceSession } = answer.status;
+    if (snapshot || isLiveInputActive) return answer;
+    throw new Error(sourceSession.terminalReason ?? 'The live input could not be started.');
+  }
+
+  /** The input runs; that the hall sees it is left to a frame to prove. */
+  function showStarted() {
+    const toggle = live.readPending()!;
+    view.cutCamera(view.read().cameraIntent, true);
+    requests.apply({ ...toggle, domain: 'liveInputToggle' });
+    live.awaitProof(nextLiveControlVersion());
+    requestRender('authoritative-live-start');
+  }
+
+  async function startLiveInput(
+    {
+      requestedLiveInputSelection,
+      liveInputSettings,
+    }: Partial<AuthoritativeCommandPayloads['live-input:start']>,
+    request: StageRequest,
+  ) {
+    latestLive = request;
+    const fail = requests.begin(request);
+    const selection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
+    live.begin({ ...request, desiredActive: true }, selection);
+    postStatus();
+    try {
+      const started = await controller.startLiveInput({
+        ...describeSource(selection),
+        liveInputSettings: liveInputSettings ?? {},
+      });
+      if (latestLive !== request) return;
+      expectAnswer(started);
+      showStarted();
+    } catch (error) {
+      if (latestLive !== request) return;
+      fail(error);
+      live.fail();
+    }
+    postStatus();
+  }
+
+  async function changeDevice(
+    { requestedLiveInputSelection }: Partial<AuthoritativeCommandPayloads['live-input:set-device']>,
+    request: StageRequest,
+  ) {
+    latestLive = request;
+    const fail = requests.begin(request);
+    const requestedSelection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
+    live.changeSelections({ requestedSelection });
+    postStatus();
+    try {
+      const changed = await controller.setLiveInputDevice({
+        ...describeSource(requestedSelection),
+        liveInputSettings: readLiveInputSettings(controlsRef.current),
+      });
+      if (latestLive !== request) return;
+      const { status } = expectAnswer(changed);
+      live.changeSelections({ settledSelection: requestedSelection });
+      requests.apply(request);
+      if (live.read().phase === 'starting' && status.isLiveInputActive) showStarted();
+    } catch (error) {
+      if (latestLive !== request) return;
+      fail(error);
+      if (['starting', 'live'].includes(live.read().phase)) live.fail();
+    }
+    postStatus();
+  }
+
+  async function changeSettings(
+    { liveInputSettings }: Partial<AuthoritativeCommandPayloads['live-input:update-settings']>,
+    request: StageRequest,
+  ) {
+    latestSettings = request;
+    const fail = requests.begin(request);
+    try {
+      const changed = await controller.setLiveInputSettings(liveInputSettings);
+      if (!changed || latestSettings !== request) return;
+      requests.apply(request);
+    } catch (error) {
+      if (latestSettings !== request) return;
+      fail(error);
+    }
+    postStatus();
+  }
+
+  const HANDLERS: Handlers = {
+    'controls:structural-sync': syncStructuralControls,
+    'controls:sync': syncStructuralControls,
+    'controls:live-sync'({ controls }, request) {
+      requests.begin(request);
+      mergeControls(controls);
+      view.apply({ controls });
+      liveControls = { ...request, liveControlVersion: nextLiveControlVersion() };
+      requestRender('authoritative-live-controls');
+    },
+    'camera:apply-state'({ cameraIntent, cameraCut }, request) {
+      const intent = normalizeCameraIntent(cameraIntent);
+      if (!intent) return;
+      requests.begin(request);
+      if (cameraCut === false) view.moveCamera(intent);
+      else view.cutCamera(intent);
+      requestRender('authoritative-camera');
+      requests.apply(request);
+    },
+    'output-config:sync'({ config }, request) {
+      requests.begin(request);
+      view.apply({ qualityPreset: config?.qualityPreset, config });
+      requests.apply(request);
+      requestRender('authoritative-output-config');
+    },
+    // A device may take its time to open, and must not keep anybody from stopping it.
+    'live-input:start': (payload, request) => void startLiveInput(payload, request),
+    'live-input:set-device': (payload, request) => void changeDevice(payload, request),
+    'live-input:update-settings': (payload, request) => void changeSettings(payload, request),
+    async 'live-input:stop'(_payload, request) {
+      latestLive = request;
+      const fail = requests.begin(request);
+      live.begin({ ...request, desiredActive: false });
+      postStatus();
+      try {
+        await controller.stopLiveInput();
+        view.cutCamera(AUTOMATIC_CAMERA_INTENT, false);
+        requests.apply(request);
+        live.awaitProof(nextLiveControlVersion());
+        requestRender('authoritative-live-stop');
+      } catch (error) {
+        fail(error);
+        live.fail();
+      }
+    },
+    'live-input:update-analysis-settings'({ liveInputAnalysisSettings }, request) {
+      const fail = requests.begin(request);
+      const settings = (liveInputAnalysisSettings ?? {}) as Partial<LiveInputAnalysisSettings>;
+      try {
+        controller.setLiveInputAnalysisSettings(settings);
+        const { requestedSelection, settledSelection } = live.read();
+        live.changeSelections({
+          requestedSelection: normalizeCanonicalLiveSelection({ ...requestedSelection, ...settings }),
+          settledSelection: normalizeCanonicalLiveSelection({ ...settledSelection, ...settings }),
+        });
+        requests.apply(request);
+      } catch (error) {
+        fail(error);
+      }
+    },
+  };
+
+  return {
+    async apply(command: OutputAuthoritativeCommand) {
+      const { commandType, domain, requestId, commandId, payload } = command;
+      const request: StageRequest = { domain, requestId, commandId };
+      const admission = requests.admit(command);
+      if (!admission) return;
+      if (admission === 'applied') requests.apply(request);
+      if (admission === 'new' && Object.hasOwn(HANDLERS, commandType)) {
+        await HANDLERS[commandType]((payload ?? {}) as never, request);
+      }
+      postStatus();
+    },
+    flushStructuralControls,
+    /** A frame is finished: answers which live controls it was the first to show. */
+    proveLiveControls(liveControlVersion: number): number | null {
+      const shown = liveControls;
+      if (!shown || liveControlVersion < shown.liveControlVersion) return null;
+      liveControls = null;
+      requests.apply(shown);
+      return shown.requestId;
+    },
+    /** Another session wants its own proof. */
+    renewProof() {
+      if (liveControls) liveControls = { ...liveControls, liveControlVersion: nextLiveControlVersion() };
+    },
+    dispose() {
+      latestLive = null;
+      latestSettings = null;
+      structural = null;
+    },
+  };
+}

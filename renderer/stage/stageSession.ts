@@ -1,0 +1,425 @@
+import {
+  type ControlValues,
+  getDefaultControlValues,
+  type LiveInputRuntimeStatus,
+  normalizeCameraIntent,
+  normalizeLiveInputRuntimeStatus,
+} from '#engine';
+import {
+  ACOUSTIC_MODEL_ACK_MESSAGE_TYPE,
+  ACOUSTIC_MODEL_SUBSCRIPTION_MESSAGE_TYPE,
+  type AcousticModelAck,
+  type AcousticModelSubscription,
+  createCanonicalAuthoritativeStatus,
+  normalizeAuthoritativeError,
+  normalizeCanonicalLiveSelection,
+  OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
+  OUTPUT_AUTHORITATIVE_COMMAND_MESSAGE_TYPE,
+  OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE,
+  OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE,
+  type OutputAuthoritativeBootstrap,
+  type OutputAuthoritativeCommand,
+  type OutputSink,
+  type OutputStageRenderer,
+  type OutputStatus,
+  readOutputSinkStatuses,
+  STAGE_BOOTSTRAP_ACK_MESSAGE_TYPE,
+  STAGE_BOOTSTRAP_MESSAGE_TYPE,
+  STAGE_RENDERED_MESSAGE_TYPE,
+  STRUCTURE_EXPORT_SAMPLE_REQUEST_MESSAGE_TYPE,
+  type StageBootstrap,
+  type StagePageApi,
+  type StageRenderedReport,
+  type StageTelemetryReport,
+} from '#shared';
+import { getAudioSession } from '../audio/getAudioSession';
+import type { AudioSession } from '../audio/session/audioSession';
+import { dispatchControlsChange } from '../state/controlsEvents';
+import type { AuditNotice } from '../visualizer/diagnostics/auditSnapshot';
+import type { FrameReceipt } from '../visualizer/loop/frameReceipt';
+import type { LiveInputRuntimeStatusUpdater } from '../visualizer/loop/liveInputStatusSync';
+import type { PerformanceHudSnapshot } from '../visualizer/loop/performanceHudSnapshot';
+import type { FrameState } from '../visualizer/loop/renderLoopProps';
+import { createAcousticPublisher } from './acousticPublisher';
+import { createDesktopAudioRuntimeController } from './desktopAudioRuntimeController';
+import { createLiveInputRecord } from './liveInputRecord';
+import { createProgramPacing } from './programPacing';
+import { createRenderedStage } from './renderedStage';
+import { createStageRenderRequestQueue, type StageRenderReason } from './renderRequestQueue';
+import { createRequestLedger } from './requestLedger';
+import { createSmoothedRate } from './smoothedRate';
+import { createStageCommands } from './stageCommands';
+import { createStageLine } from './stageLine';
+import { createStageView } from './stageView';
+import { createStructureExportProducer, type StructureExportResponder } from './structureExportProducer';
+
+declare global {
+  /** How the stage's session stands, for whoever looks into the page from outside. */
+  var __tesselStageOutput:
+    | {
+        readonly connected: boolean;
+        readonly bootstrapped: boolean;
+        readonly sinkSessionId: string | null;
+        readonly bootstrapEpoch: number;
+        readonly recoveryEpoch: number;
+      }
+    | undefined;
+}
+
+/** How far the page has come with the session that the coordinator has given it. */
+interface SessionProgress {
+  readonly sinkSessionId: string | null;
+  /** A bootstrap has taken effect in it. */
+  readonly bootstrapApplied: boolean;
+  /** A frame has shown that bootstrap, and the coordinator knows. */
+  readonly authoritativeReady: boolean;
+}
+
+const NO_SESSION: SessionProgress = {
+  sinkSessionId: null,
+  bootstrapApplied: false,
+  authoritativeReady: false,
+};
+
+export interface StageSessionOptions {
+  readonly api: StagePageApi;
+  readonly sink: OutputSink;
+  readonly renderer: OutputStageRenderer;
+  readonly audioSession?: AudioSession;
+  readonly respondToSampleRequest?: StructureExportResponder;
+}
+
+/**
+ * The stage's end of the show: it obeys the main window, hears the music itself, and proves with finished frames what
+ * the hall has seen. It lives as long as its page, through any number of lines to the coordinator.
+ */
+export type StageSession = ReturnType<typeof createStageSession>;
+
+export function createStageSession({
+  api: { output, platform },
+  sink,
+  renderer,
+  audioSession = getAudioSession(),
+  respondToSampleRequest = async () => ({ response: { kind: 'no-frame' } }),
+}: StageSessionOptions) {
+  const controlsRef: { current: ControlValues } = { current: getDefaultControlValues() };
+  const liveControlSignalRef = { current: { version: 0 } };
+  const view = createStageView();
+  const live = createLiveInputRecord();
+  const requests = createRequestLedger();
+  const rendered = createRenderedStage();
+  const renderRate = createSmoothedRate();
+  const featureRate = createSmoothedRate();
+  const controller = createDesktopAudioRuntimeController({ audioSession });
+
+  let session = NO_SESSION;
+  let bootstrapEpoch = 0;
+  let recoveryEpoch = 0;
+  /** The coordinator waits for a frame that shows the present bootstrap. */
+  let isAckDue = false;
+  let runtimeStatus = normalizeLiveInputRuntimeStatus();
+  let hudSnapshot: PerformanceHudSnapshot | null = null;
+  let audit: AuditNotice = { enabled: false, snapshot: null };
+  let renderFailure: string | null = null;
+  let sourcePhase = audioSession.getStatus().sourceSession.phase;
+  let rebuiltSessionId: string | null = null;
+
+  let requester: (() => void) | null = null;
+  const requestFrame = () => requester?.();
+  const renders = createStageRenderRequestQueue({ requestRender: requestFrame });
+  const requestRender = (reason: StageRenderReason) => void renders.requestStageRender(reason);
+
+  function nextLiveControlVersion() {
+    const version = liveControlSignalRef.current.version + 1;
+    liveControlSignalRef.current = { version };
+    return version;
+  }
+
+  const line = createStageLine({
+    sink,
+    createSinkTransport: output.createSinkTransport,
+    reset(reason) {
+      acoustics.reset(reason);
+      isAckDue = false;
+      requests.forgetApplied();
+      progress(NO_SESSION);
+    },
+    hear: ({ type, payload }) => HANDLERS[type]?.(payload as never),
+  });
+  const acoustics = createAcousticPublisher({
+    audioSession,
+    post: line.post,
+    readEpoch: () => (session.bootstrapApplied ? { bootstrapEpoch } : null),
+  });
+  const structureExport = createStructureExportProducer({
+    line,
+    respond: respondToSampleRequest,
+    readSession: () =>
+      session.sinkSessionId
+        ? { sinkSessionId: session.sinkSessionId, bootstrapEpoch, isReady: session.authoritativeReady }
+        : null,
+  });
+
+  function progress(change: Partial<SessionProgress>) {
+    session = { ...session, ...change };
+    const { sinkSessionId, authoritativeReady } = session;
+    const connected = sinkSessionId !== null;
+    view.change({ connected });
+    globalThis.__tesselStageOutput = {
+      connected,
+      bootstrapped: authoritativeReady,
+      sinkSessionId,
+      bootstrapEpoch,
+      recoveryEpoch,
+    };
+  }
+
+  const isOfSession = (payload: { readonly sinkSessionId?: string | null } | null) =>
+    session.sinkSessionId !== null && payload?.sinkSessionId === session.sinkSessionId;
+
+  let isStatusDue = false;
+  /** Whatever else changes in this turn is told together. */
+  function postStatus() {
+    if (isStatusDue) return;
+    isStatusDue = true;
+    queueMicrotask(() => {
+      isStatusDue = false;
+      const appliedRequestIds = requests.readApplied();
+      const picture = rendered.read();
+      if (picture.lastRenderedFieldState === 'idle') live.settleStop(appliedRequestIds.liveInputToggle);
+      const status = createCanonicalAuthoritativeStatus({
+        ...session,
+        ...picture,
+        bootstrapEpoch,
+        recoveryEpoch,
+        transportReady: session.sinkSessionId !== null,
+        cameraActive: view.read().cameraActive,
+        canonicalLive: { ...live.read(), uiRuntimeStatus: live.describeRuntime(runtimeStatus) },
+        appliedRequestIds,
+        error: requests.readError(),
+      });
+      line.post(OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE, { ...status, stageRenderer: renderer });
+    });
+  }
+
+  function postTelemetry({ withAudit }: { withAudit: boolean }) {
+    if (bootstrapEpoch === 0) return;
+    const rates = {
+      authoritativeStageRenderFps: renderRate.read(),
+      authoritativeFeatureFrameFps: featureRate.read(),
+    };
+    const hasFigures = hudSnapshot !== null || Object.values(rates).some((rate) => rate !== null);
+    const report: StageTelemetryReport = {
+      sinkSessionId: session.sinkSessionId,
+      performanceHudSnapshot: hasFigures ? { ...hudSnapshot, ...rates } : null,
+      ...(withAudit ? { auditSnapshot: audit.snapshot, auditEnabled: audit.enabled } : {}),
+    };
+    line.post(OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE, report);
+  }
+
+  const commands = createStageCommands({
+    controlsRef,
+    view,
+    live,
+    requests,
+    controller,
+    requestRender,
+    nextLiveControlVersion,
+    postStatus,
+  });
+
+  function adopt(payload: OutputAuthoritativeBootstrap) {
+    hudSnapshot = null;
+    audit = { enabled: false, snapshot: null };
+    renderRate.reset();
+    featureRate.reset();
+    controlsRef.current = { ...controlsRef.current, ...payload.controls };
+    dispatchControlsChange(controlsRef.current);
+    view.applyBootstrap(payload);
+    const intent = normalizeCameraIntent(payload.cameraIntent);
+    const isActive =
+      live.readPending()?.desiredActive ??
+      (['starting', 'live'].includes(live.read().phase) || payload.liveInput?.desiredActive === true);
+    if (intent) view.cutCamera(intent, isActive);
+  }
+
+  async function applyBootstrap(payload: OutputAuthoritativeBootstrap) {
+    if (!isOfSession(payload)) return;
+    const isSamePort = line.watchPort();
+    const isFirst = bootstrapEpoch === 0;
+    commands.flushStructuralControls();
+    acoustics.close('bootstrap-replaced');
+    bootstrapEpoch += 1;
+    if (!isFirst) recoveryEpoch += 1;
+    progress({ bootstrapApplied: false, authoritativeReady: false });
+    structureExport.announce();
+
+    const selection = normalizeCanonicalLiveSelection(payload.liveInput?.requestedLiveInputSelection);
+    if (isFirst) {
+      live.reset(selection);
+      requests.setError(null);
+    } else {
+      live.renewProof(nextLiveControlVersion);
+      commands.renewProof();
+    }
+    if (isFirst || payload.replay !== true) adopt(payload);
+    view.applyStructuralControls();
+    view.change({ authoritativeRuntimeActive: true });
+    if (isFirst) {
+      const { analysisClass, acousticIntent } = selection;
+      try {
+        controller.setLiveInputAnalysisSettings({ analysisClass, acousticIntent } as never);
+        await controller.stopLiveInput();
+      } catch (error) {
+        requests.begin({ domain: null, requestId: null })(error);
+        live.fail();
+      }
+      if (!isSamePort()) return;
+    }
+    progress({ bootstrapApplied: true });
+    acoustics.open();
+    isAckDue = true;
+    postTelemetry({ withAudit: true });
+    requestRender('authoritative-bootstrap');
+    postStatus();
+  }
+
+  /** A frame is finished: once it shows the present bootstrap, the coordinator learns of it. */
+  function acknowledge({ ready, controlsVersion }: FrameReceipt['preparation']) {
+    const isShown = ready && controlsVersion === view.read().structuralControlsVersion;
+    if (!isAckDue || (bootstrapEpoch > 0 && !isShown)) return;
+    isAckDue = false;
+    progress({ authoritativeReady: true });
+    const { sinkSessionId } = session;
+    line.post(STAGE_BOOTSTRAP_ACK_MESSAGE_TYPE, { sink, sinkSessionId, bootstrapEpoch });
+    structureExport.announce();
+    postStatus();
+  }
+
+  /** A picture that can't be drawn is no silence: the operator must read why the hall sees nothing. */
+  function noteRenderFailure(failure: string | null) {
+    if (failure === renderFailure) return;
+    const isStillTold = requests.readError()?.message === renderFailure;
+    renderFailure = failure;
+    if (failure || isStillTold) {
+      requests.setError(normalizeAuthoritativeError({ domain: 'bootstrap', message: failure }));
+      postStatus();
+    }
+  }
+
+  function setRuntimeStatus(status: LiveInputRuntimeStatus) {
+    runtimeStatus = { ...status, waiting: audioSession.getStatus().liveInputWaiting };
+    controller.setLiveInputRuntimeStatus(runtimeStatus);
+    if (bootstrapEpoch > 0) postStatus();
+  }
+
+  /** An input that ends by itself, unplugged or taken away, ends the show's sound, and must not pass for live. */
+  function followSource() {
+    const { liveInputWaiting, sourceSession } = audioSession.getStatus();
+    if (liveInputWaiting !== runtimeStatus.waiting) setRuntimeStatus(runtimeStatus);
+    const hasFailed = sourceSession.phase === 'error' && sourcePhase !== 'error';
+    sourcePhase = sourceSession.phase;
+    const { phase, requestId } = live.read();
+    if (!hasFailed || (phase !== 'live' && phase !== 'starting')) return;
+    live.fail();
+    const message = sourceSession.terminalReason ?? 'Audio capture stopped';
+    requests.setError(normalizeAuthoritativeError({ domain: 'liveInputToggle', requestId, message }));
+    requestRender('native-capture-fault');
+    postStatus();
+  }
+
+  /** The coordinator has lost a session that this page believes in: its line is dead without having closed. */
+  function followOutputStatus(status: OutputStatus) {
+    const own = readOutputSinkStatuses(status)?.[sink];
+    const isLost =
+      status.authoritativeSessionMode === 'external-helper' &&
+      status.runtimeAuthorityHost === 'helper-process' &&
+      status.rendererEligible === true &&
+      own?.connected === false &&
+      own.sinkSessionId !== null;
+    if (isLost && own.sinkSessionId !== rebuiltSessionId) line.open();
+    rebuiltSessionId = isLost ? own.sinkSessionId : null;
+  }
+
+  const HANDLERS: Readonly<Record<string, (payload: never) => void>> = {
+    [STAGE_BOOTSTRAP_MESSAGE_TYPE](payload: StageBootstrap | null) {
+      if (!payload?.sinkSessionId) return;
+      progress({ sinkSessionId: payload.sinkSessionId });
+      isAckDue = true;
+      requestRender('bootstrap');
+    },
+    [OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE]: (payload: OutputAuthoritativeBootstrap) =>
+      line.enqueue(() => applyBootstrap(payload)),
+    [OUTPUT_AUTHORITATIVE_COMMAND_MESSAGE_TYPE]: (payload: OutputAuthoritativeCommand) =>
+      line.enqueue(() => isOfSession(payload) && commands.apply(payload)),
+    [ACOUSTIC_MODEL_SUBSCRIPTION_MESSAGE_TYPE]: (payload: AcousticModelSubscription) =>
+      line.enqueue(() => isOfSession(payload) && acoustics.follow(payload)),
+    [ACOUSTIC_MODEL_ACK_MESSAGE_TYPE]: (payload: AcousticModelAck) =>
+      isOfSession(payload) && acoustics.acknowledge(payload),
+    [STRUCTURE_EXPORT_SAMPLE_REQUEST_MESSAGE_TYPE]: (payload: object | null) =>
+      payload && void structureExport.answer(payload).catch(() => {}),
+  };
+
+  const pacing = createProgramPacing({ view, renders, requestFrame, usesTimers: platform === 'win32' });
+  const subscriptions = [
+    audioSession.featureRuntime.subscribeObservations(() => featureRate.note(performance.now())),
+    audioSession.subscribeSource(followSource),
+    output.subscribeStatus(followOutputStatus),
+    output.subscribePresentationDemand((presentationEnabled) => view.change({ presentationEnabled })),
+  ];
+  line.open();
+
+  return {
+    view,
+    controlsRef,
+    liveControlSignalRef,
+    registerRenderRequester(next: (() => void) | null) {
+      requester = next;
+      next?.();
+    },
+    registerStructureExportSampleReader: structureExport.register,
+    reportStageRender(receipt: FrameReceipt) {
+      renderRate.note(performance.now());
+      const { renderMetadata } = renders.consumeRenderedMetadata();
+      const { liveControlVersion = 0, ...report } = receipt;
+      const renderedControlsRequestId = commands.proveLiveControls(liveControlVersion);
+      const toggle = live.prove(liveControlVersion);
+      const message: StageRenderedReport = {
+        ...report,
+        ...renderMetadata,
+        sinkSessionId: session.sinkSessionId,
+        liveToggleRequestId: toggle?.requestId ?? null,
+        liveToggleDesiredActive: toggle?.desiredActive ?? null,
+        renderedControlsRequestId,
+      };
+      line.post(STAGE_RENDERED_MESSAGE_TYPE, message);
+      noteRenderFailure(receipt.preparation.failure ?? null);
+      acknowledge(receipt.preparation);
+      if (toggle || renderedControlsRequestId !== null) postStatus();
+    },
+    handleStageFrameState(frame: FrameState) {
+      if (rendered.follow(frame, view.read().canonicalCameraPose) && bootstrapEpoch > 0) postStatus();
+    },
+    handleLiveInputRuntimeStatusChange: ((update) =>
+      setRuntimeStatus(
+        normalizeLiveInputRuntimeStatus(typeof update === 'function' ? update(runtimeStatus) : update),
+      )) as LiveInputRuntimeStatusUpdater,
+    handlePerformanceHudSnapshotChange(snapshot: PerformanceHudSnapshot | null) {
+      hudSnapshot = snapshot;
+      postTelemetry({ withAudit: false });
+    },
+    handleAuditSnapshotChange(notice: AuditNotice) {
+      const isNews = notice.enabled !== audit.enabled || notice.snapshot !== audit.snapshot;
+      audit = notice;
+      if (isNews) postTelemetry({ withAudit: true });
+    },
+    dispose() {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      pacing.dispose();
+      line.close();
+      acoustics.dispose();
+      commands.dispose();
+      controller.dispose();
+    },
+  };
+}

@@ -1,0 +1,15 @@
+import type { OutputStatus } from '../output/outputStatus';
+import type { PortTransportManager } from './portTransport';
+
+/** What the stage page may use of the process that hosts it: the global `desktopApi` of that page. */
+export interface StagePageApi {
+  /** The platform that the application runs as: "darwin", "win32" or "linux". */
+  readonly platform: string;
+  /** Device pixels for each layout pixel of what the page hands on; above 0. */
+  readonly outputFramebufferPixelRatio: number;
+  readonly output: Pick<PortTransportManager, 'createSinkTransport'> & {
+    subscribeStatus(listener: (status: OutputStatus) => void): () => void;
+    /** Tells at once, and with every change, whether anybody sees what the page draws. */
+    subscribePresentationDemand(listener: (isWanted: boolean) => void): () => void;
+  };
+}
