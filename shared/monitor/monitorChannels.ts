@@ -1,24 +1,9 @@
+import type { PageContract } from '../pageContract';
+import type { MonitorDelivery, MonitorDeliveryIdentity, MonitorFailure } from './monitorDelivery';
+import type { MonitorDemand, MonitorState } from './monitorState';
+
 /** The version of what hosts and consumers of program pictures say to each other. */
 export const MONITOR_PROTOCOL_VERSION = 2;
-
-const channelsOf = <Area extends string>(area: Area) =>
-  ({
-    register: `${area}:register`,
-    demand: `${area}:demand`,
-    unregister: `${area}:unregister`,
-    presented: `${area}:presented`,
-    failure: `${area}:failure`,
-    state: `${area}:state`,
-    getState: `${area}:get-state`,
-  }) as const;
-
-/** What the main window's preview says to its host in the main process. */
-export const PROGRAM_MONITOR_CHANNELS = channelsOf('program-monitor');
-
-/** What the page that fills a screen says to its host in the output helper. */
-export const DISPLAY_OUTPUT_CHANNELS = channelsOf('display-output');
-
-export type MonitorChannels = typeof PROGRAM_MONITOR_CHANNELS | typeof DISPLAY_OUTPUT_CHANNELS;
 
 /** What a consumer gives to be registered; `recover` with its earlier epoch after it lost its GPU. */
 export interface MonitorRegistrationRequest {
@@ -32,3 +17,34 @@ export interface MonitorRegistration {
   readonly consumerEpoch: string;
   readonly protocolVersion: typeof MONITOR_PROTOCOL_VERSION;
 }
+
+/** What a page that shows the program says to whoever sends it the pictures. */
+export interface MonitorHostOperations {
+  /** Null when this page may not, or speaks another version. */
+  register(request: MonitorRegistrationRequest): Promise<MonitorRegistration | null>;
+  /** Settles once the host has acted on it. */
+  demand(demand: MonitorDemand): Promise<boolean>;
+  unregister(consumerEpoch: string): void;
+  presented(delivery: MonitorDelivery): void;
+  failure(
+    report: Pick<MonitorFailure, 'lease' | 'unconfirmed' | 'error'> & Partial<MonitorDeliveryIdentity>,
+  ): void;
+  getState(): Promise<MonitorState | null>;
+  subscribeState(listener: (state: MonitorState) => void): () => void;
+}
+
+const channelsOf = (area: string): PageContract<MonitorHostOperations> => ({
+  register: { asks: `${area}:register` },
+  demand: { asks: `${area}:demand` },
+  unregister: { tells: `${area}:unregister` },
+  presented: { tells: `${area}:presented` },
+  failure: { tells: `${area}:failure` },
+  getState: { asks: `${area}:get-state` },
+  subscribeState: { hears: `${area}:state` },
+});
+
+/** The main window's preview, and its host in the main process. */
+export const PROGRAM_MONITOR_CHANNELS = channelsOf('program-monitor');
+
+/** The page that fills a screen, and its host in the output helper. */
+export const DISPLAY_OUTPUT_CHANNELS = channelsOf('display-output');

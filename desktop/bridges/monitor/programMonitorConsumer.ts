@@ -3,19 +3,20 @@ import {
   identifyMonitorProgram,
   isMonitorDeliveryIdentity,
   MONITOR_PROTOCOL_VERSION,
-  type MonitorChannels,
   type MonitorConsumerState,
   type MonitorDelivery,
-  type MonitorRegistration,
+  type MonitorHostOperations,
   type MonitorState,
   type MonitorViewport,
   normalizeMonitorDelivery,
   normalizeUint64,
+  type PageContract,
   PROGRAM_MONITOR_CHANNELS,
   type ProgramMonitor,
   resolveMonitorHealth,
 } from '#shared';
 import type { PageShell, ReceivedTexture } from '#shell/page';
+import { connectContract } from '../connectContract';
 import { createProgramMonitorCanvasRenderer } from './canvasRenderer';
 import { createProgramMonitorGpuRenderer } from './gpuRenderer';
 import {
@@ -30,7 +31,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 export interface ProgramMonitorConsumerOptions {
   readonly page: Pick<PageShell, 'invoke' | 'send' | 'subscribe' | 'receiveTextures' | 'hasGpu'>;
-  readonly channels?: MonitorChannels;
+  readonly channels?: PageContract<MonitorHostOperations>;
   readonly createRenderer?: (
     canvas: HTMLCanvasElement,
     onDeviceLost: () => void,
@@ -46,6 +47,7 @@ export function createProgramMonitorConsumer({
   channels = PROGRAM_MONITOR_CHANNELS,
   createRenderer = page.hasGpu ? createProgramMonitorGpuRenderer : createProgramMonitorCanvasRenderer,
 }: ProgramMonitorConsumerOptions): ProgramMonitor {
+  const host = connectContract(page, channels);
   const listeners = new Set<(state: MonitorConsumerState) => void>();
   let state: MonitorConsumerState = { phase: 'hidden', error: null, width: null, height: null };
 
@@ -118,7 +120,7 @@ export function createProgramMonitorConsumer({
     if (consumerEpoch === null || !viewport) return false;
     const asked = [generation, consumerEpoch, viewport] as const;
     try {
-      return (await page.invoke(channels.demand, { ...viewport, consumerEpoch })) as boolean;
+      return await host.demand({ ...viewport, consumerEpoch });
     } catch (error) {
       const isStillAsked = asked[0] === generation && asked[1] === consumerEpoch && asked[2] === viewport;
       if (isStillAsked) emit({ phase: 'unavailable', error: messageOf(error) });
@@ -143,11 +145,11 @@ export function createProgramMonitorConsumer({
         lastPresentation = { lease, completedAtMs: completedAt };
         presentedFrameCount += 1;
         emit({ phase: 'presenting', error: null, width: lease.width, height: lease.height });
-        page.send(channels.presented, lease);
+        host.presented(lease);
       },
       onError(error, lease) {
         const unconfirmed = error.gpuReadUnconfirmed === true;
-        page.send(channels.failure, { lease, unconfirmed, error: messageOf(error) });
+        host.failure({ lease, unconfirmed, error: messageOf(error) });
         if (own !== generation || !isCurrent(lease) || !isOfProgram(lease)) return;
         blocked = true;
         emit({ phase: 'unavailable', error: 'Preview GPU presentation failed.' });
@@ -165,7 +167,7 @@ export function createProgramMonitorConsumer({
     isWindowVisible = true;
     forgetPresentation();
     restartDelivery();
-    if (!recover && previousEpoch !== null) page.send(channels.unregister, previousEpoch);
+    if (!recover && previousEpoch !== null) host.unregister(previousEpoch);
     presenter?.dispose();
     presenter = null;
     emit({ phase: 'waiting', error: null });
@@ -185,14 +187,13 @@ export function createProgramMonitorConsumer({
         renderer.dispose();
         return null;
       }
-      const request = { protocolVersion: MONITOR_PROTOCOL_VERSION };
-      const registration = (await page.invoke(
-        channels.register,
-        recover ? { ...request, recover: true, consumerEpoch: previousEpoch } : request,
-      )) as MonitorRegistration | null;
+      const registration = await host.register({
+        protocolVersion: MONITOR_PROTOCOL_VERSION,
+        ...(recover && previousEpoch !== null && { recover, consumerEpoch: previousEpoch }),
+      });
       if (own !== generation) {
         renderer.dispose();
-        if (registration?.consumerEpoch) page.send(channels.unregister, registration.consumerEpoch);
+        if (registration?.consumerEpoch) host.unregister(registration.consumerEpoch);
         return null;
       }
       if (registration?.protocolVersion !== MONITOR_PROTOCOL_VERSION)
@@ -223,7 +224,7 @@ export function createProgramMonitorConsumer({
       current.accept(picture, lease);
     } catch (error) {
       current.dispose();
-      page.send(channels.failure, { lease, unconfirmed: false, error: messageOf(error) });
+      host.failure({ lease, unconfirmed: false, error: messageOf(error) });
       if (!isCurrent(lease)) return;
       if (presenter === current) presenter = null;
       blocked = true;
@@ -231,7 +232,7 @@ export function createProgramMonitorConsumer({
     }
   }
 
-  function hearHost(pushed: MonitorState | null) {
+  function hearHost(pushed: MonitorState) {
     if (!isMonitorDeliveryIdentity(pushed) || pushed.consumerEpoch !== consumerEpoch) return;
     const { phase, error, program: described, windowVisible, deliveryActive } = pushed;
     if (!adoptDelivery(pushed.deliveryEpoch, identifyMonitorProgram(described), false)) return;
@@ -254,7 +255,7 @@ export function createProgramMonitorConsumer({
       texture.release();
     }
   });
-  page.subscribe(channels.state, (pushed) => hearHost(pushed as MonitorState | null));
+  host.subscribeState(hearHost);
 
   return {
     attach: (canvasId) => attach(canvasId, false),
@@ -274,7 +275,7 @@ export function createProgramMonitorConsumer({
       if (canvasId !== attachedCanvas) return;
       generation += 1;
       attachedCanvas = null;
-      if (consumerEpoch !== null) page.send(channels.unregister, consumerEpoch);
+      if (consumerEpoch !== null) host.unregister(consumerEpoch);
       consumerEpoch = null;
       presenter?.dispose();
       presenter = viewport = null;

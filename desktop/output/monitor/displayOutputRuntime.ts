@@ -7,10 +7,7 @@ import {
   type DisplayRectangle,
   identifyMonitorProgram,
   isSupersededOutputConfigError,
-  MONITOR_PROTOCOL_VERSION,
   type MonitorDelivery,
-  type MonitorDemand,
-  type MonitorRegistrationRequest,
   type MonitorState,
   normalizeDirectDisplayConfig,
   notifyMirrorObserver,
@@ -18,13 +15,15 @@ import {
   type PixelSize,
   type ProgramFrameDescriptor,
 } from '#shared';
-import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
+import type { AppWindow, ChannelRegistry, Frame } from '#shell';
+import { pushTo } from '../../rules/serveContract';
 import {
   createProgramMonitorHost,
   type ProducerCommand,
   type ProgramMonitorHost,
   type ProgramMonitorHostOptions,
 } from './programMonitorHost';
+import { type ServedMonitorHost, serveMonitorHost } from './serveMonitorHost';
 import type { SessionImageRouter } from './sessionImageRouter';
 import type { MonitorWindow } from './windowVisibility';
 
@@ -134,7 +133,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     notifyProducer: (_child, { lease }) => void producer.release(lease as LentImage),
     onState(state: MonitorState) {
       const page = session.window?.page;
-      if (page && !page.isDestroyed()) page.send(DISPLAY_OUTPUT_CHANNELS.state, state);
+      if (page && !page.isDestroyed()) pushTo(page, DISPLAY_OUTPUT_CHANNELS, 'subscribeState', state);
       emitStatus();
     },
   });
@@ -223,43 +222,28 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
 
   // ------------------------------------------------------------------------------------------ what the page may say
 
-  /** Only the page on the display is heard, and none of an earlier window. */
-  const fromDisplay =
-    <Arguments extends readonly unknown[], Result, Fallback>(
-      fallback: Fallback,
-      act: (frame: Frame, ...values: Arguments) => Result,
-    ) =>
-    ({ senderFrame }: PageMessageEvent, ...values: Arguments) =>
-      senderFrame !== null && senderFrame === session.window?.page.mainFrame
-        ? act(senderFrame, ...values)
-        : fallback;
-
-  const { channels } = options;
-  channels.handle(
-    DISPLAY_OUTPUT_CHANNELS.register,
-    fromDisplay(null, (frame, request: Partial<MonitorRegistrationRequest> | null) => {
-      if (request?.protocolVersion !== MONITOR_PROTOCOL_VERSION) return null;
+  function notePresented(frame: Frame, value: unknown) {
+    if (!host.notePresented(frame, value)) return false;
+    const { program } = value as MonitorDelivery;
+    if (!boundary || identifyMonitorProgram(boundary.program) !== identifyMonitorProgram(program))
+      return true;
+    if (BigInt(program.frameSequence) < BigInt(boundary.program.frameSequence)) return true;
+    const { token } = boundary;
+    boundary = null;
+    notifyMirrorObserver(options.onPresented, token);
+    return true;
+  }
+  const served: ServedMonitorHost = {
+    ...host,
+    notePresented,
+    registerConsumer(frame, request) {
       session.frame = frame;
       return host.registerConsumer(frame, request);
-    }),
-  );
-  channels.handle(
-    DISPLAY_OUTPUT_CHANNELS.demand,
-    fromDisplay(false, (frame, demand: MonitorDemand) => host.setDemand(frame, demand)),
-  );
-  channels.handle(DISPLAY_OUTPUT_CHANNELS.getState, fromDisplay(null, host.getState));
-  channels.on(DISPLAY_OUTPUT_CHANNELS.unregister, fromDisplay(undefined, host.unregisterConsumer));
-  channels.on(DISPLAY_OUTPUT_CHANNELS.failure, fromDisplay(undefined, host.noteFailure));
-  channels.on(
-    DISPLAY_OUTPUT_CHANNELS.presented,
-    fromDisplay(undefined, (frame, delivery: MonitorDelivery) => {
-      if (!host.notePresented(frame, delivery) || !boundary) return;
-      const { program, token } = boundary;
-      if (identifyMonitorProgram(program) !== identifyMonitorProgram(delivery.program)) return;
-      if (BigInt(delivery.program.frameSequence) < BigInt(program.frameSequence)) return;
-      boundary = null;
-      notifyMirrorObserver(options.onPresented, token);
-    }),
+    },
+  };
+  // Only the page on the display is heard, and none of an earlier window.
+  serveMonitorHost(options.channels, DISPLAY_OUTPUT_CHANNELS, ({ senderFrame }) =>
+    senderFrame !== null && senderFrame === session.window?.page.mainFrame ? served : null,
   );
 
   // -------------------------------------------------------------------------------------------------------- its status

@@ -68,20 +68,17 @@ export type ProducerCommand = (typeof OUTPUT_HELPER_COMMANDS)[
 export interface ProgramMonitorHost<Child extends ProducerProcess> {
   registerConsumer(
     frame: Frame,
-    options?: { readonly recover?: unknown; readonly consumerEpoch?: unknown },
+    request?: { readonly recover?: unknown; readonly consumerEpoch?: unknown },
   ): MonitorRegistration | null;
   /** Settles once the host has acted on it. */
-  setDemand(frame: Frame, demand: MonitorDemand): Promise<boolean>;
+  setDemand(frame: Frame, demand: unknown): Promise<boolean>;
   unregisterConsumer(frame: Frame, consumerEpoch: unknown): boolean;
   producerReady(child: Child, program: unknown): boolean;
-  producerStopped(
-    child: Child,
-    identity: { readonly sessionId: string; readonly producerEpoch: string },
-  ): boolean;
+  producerStopped(child: Child, identity: unknown): boolean;
   producerExited(child: Child): void;
   producerError(child: Child, failure: unknown): boolean;
   /** False: the picture went straight back. */
-  receiveFrame(child: Child, frame: MonitorImageFrame): boolean;
+  receiveFrame(child: Child, frame: unknown): boolean;
   notePresented(frame: Frame, delivery: unknown): boolean;
   noteFailure(frame: Frame, report: unknown): boolean;
   getState(): MonitorState;
@@ -582,13 +579,13 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
     return consumer.recoveries + 1;
   }
 
-  const findProducer = (child: Child, identity: { sessionId?: unknown; producerEpoch?: unknown }) =>
-    [...producers].find(
+  const findProducer = (child: Child, value: unknown) => {
+    const { sessionId, producerEpoch } = (value ?? {}) as Partial<Producer<Child>>;
+    return [...producers].find(
       (known) =>
-        known.child === child &&
-        known.sessionId === identity?.sessionId &&
-        known.producerEpoch === identity.producerEpoch,
+        known.child === child && known.sessionId === sessionId && known.producerEpoch === producerEpoch,
     );
+  };
   const pairOf = ({ sessionId, producerEpoch }: { sessionId: string; producerEpoch: string }) =>
     `${sessionId}|${producerEpoch}`;
 
@@ -633,9 +630,10 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
       return { consumerEpoch: consumer.epoch, protocolVersion: MONITOR_PROTOCOL_VERSION };
     },
 
-    async setDemand(frame, wanted) {
-      if (!consumer || consumer.frame !== frame || consumer.epoch !== wanted?.consumerEpoch) return false;
-      const { width, height } = wanted;
+    async setDemand(frame, value) {
+      const wanted = (value ?? {}) as Partial<MonitorDemand>;
+      if (!consumer || consumer.frame !== frame || consumer.epoch !== wanted.consumerEpoch) return false;
+      const { width = 0, height = 0 } = wanted;
       const next: Demand = {
         width,
         height,
@@ -756,7 +754,8 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
       return isOurs;
     },
 
-    receiveFrame(child, frame) {
+    receiveFrame(child, value) {
+      const frame = value as MonitorImageFrame;
       const from = findProducer(child, frame?.program);
       if (!from) {
         notifyProducer(child, { type: OUTPUT_HELPER_MESSAGE_TYPES.programMonitorRelease, lease: frame });
