@@ -104,7 +104,7 @@ const TARGETS = [
   {
     name: 'pages',
     rooms: ['engine', 'shared', 'renderer', 'public'],
-    configs: [pages('renderer', 'renderer', ['index.html', 'output-stage.html'])],
+    configs: [pages('renderer', 'renderer', ['index.html', 'output-stage.html', 'display-output.html'])],
   },
   {
     name: 'main process',
@@ -115,6 +115,7 @@ const TARGETS = [
         outputCoordinator: 'desktop/output/coordinator/utilityMain.ts',
       }),
       classicScript('desktop/bridges', 'desktop/bridges/main.ts'),
+      classicScript('desktop/bridges', 'desktop/bridges/display.ts'),
       ...shellScripts('desktop'),
     ],
   },
@@ -130,6 +131,20 @@ const TARGETS = [
       }),
       classicScript('shellProgram/program', 'tests/shellProgram/bridge.ts'),
       ...shellScripts('shellProgram/program'),
+    ],
+  },
+  {
+    name: 'colour bars test program',
+    rooms: ['engine', 'shared', 'desktop', 'shell', 'native', 'tests/barsProgram'],
+    isForTests: true,
+    configs: [
+      pages('tests/barsProgram/page', 'barsProgram/page', ['index.html']),
+      programs('barsProgram/program', {
+        main: 'tests/barsProgram/main.ts',
+        helper: 'tests/barsProgram/helper.ts',
+      }),
+      classicScript('barsProgram/program', 'tests/barsProgram/bridge.ts'),
+      ...shellScripts('barsProgram/program'),
     ],
   },
 ];

@@ -1,0 +1,79 @@
+import { receiveProgram } from '@tessel/vexan';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BarsBridge } from './barsProgram/bridge';
+import { BARS, compareColourBars } from './barsProgram/colourBars';
+import { openTessel, type TesselApp, until } from './tesselApp';
+import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
+
+declare const bars: BarsBridge;
+
+let screen: VirtualDisplay;
+let program: TesselApp;
+
+beforeAll(async () => {
+  screen = await openVirtualDisplay({ width: 1440, height: 900 });
+  program = await openTessel({ env: screen.env, program: 'barsProgram/program/main.js' });
+});
+afterAll(async () => {
+  const code = await program?.quit();
+  screen?.close();
+  expect(code, program?.output()).toBe(0);
+});
+
+/** Finds the window that is filled with the program, and gives what reads it off the screen. */
+function findDisplay(): () => Uint8Array {
+  const [id] = screen.xdotool('search', '--name', '^Tessel Display$').split('\n');
+  const place = screen.xdotool('mousemove', '--window', id!, '0', '0', 'getmouselocation');
+  const [left, top] = place.match(/\d+/g)!.map(Number);
+  // The pointer is part of the picture.
+  screen.xdotool('mousemove', '0', '0');
+  return () => {
+    const { width, bytes } = screen.readPixels();
+    const rows = Array.from({ length: BARS.height }, (_, row) => ((top! + row) * width + left!) * 4);
+    return Buffer.concat(rows.map((start) => bytes.subarray(start, start + BARS.width * 4)));
+  };
+}
+
+/** Pixels of the preview's canvas, blue first like all others. */
+async function readPreview(): Promise<Uint8Array> {
+  const text = await program.page.evaluate(async () => {
+    const canvas = document.querySelector('canvas')!;
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    for (let at = 0; at < data.length; at += 4) [data[at], data[at + 2]] = [data[at + 2]!, data[at]!];
+    const reader = new FileReader();
+    reader.readAsDataURL(new Blob([data]));
+    await new Promise((resolve) => reader.addEventListener('load', resolve));
+    return (reader.result as string).split(',')[1]!;
+  });
+  return Buffer.from(text, 'base64');
+}
+
+test('one frame reaches a screen, the preview and another program, pixel for pixel', async () => {
+  await program.page.evaluate(() => {
+    bars.programMonitor.setViewport({ width: 1400, height: 760, visible: true });
+    return bars.programMonitor.attach('preview');
+  });
+  await until('the preview shows pictures', () =>
+    program.page.evaluate(() => bars.programMonitor.getState().phase === 'presenting'),
+  );
+  const exact = { number: expect.toSatisfy((number) => number >= 0), wrong: 0 };
+  expect(compareColourBars(await readPreview())).toEqual(exact);
+  const received = await new Promise<Uint8Array>((resolve, reject) => {
+    receiveProgram('Bars', { onFrame: ({ pixels }) => resolve(pixels) }).catch(reject);
+  });
+  expect(compareColourBars(received)).toEqual(exact);
+  // The screen may be read while it is drawn.
+  const readDisplay = findDisplay();
+  await until('the screen shows one whole frame', () => {
+    const { number, wrong } = compareColourBars(readDisplay());
+    return number >= 0 && wrong === 0;
+  });
+});
+
+test('a screen turns black when nothing more comes, and shows what comes again', async () => {
+  const readDisplay = findDisplay();
+  program.process.kill('SIGUSR2');
+  await until('the screen is black', () => readDisplay().every((value, at) => at % 4 === 3 || value === 0));
+  program.process.kill('SIGUSR2');
+  await until('the screen shows pictures again', () => compareColourBars(readDisplay()).wrong === 0);
+});
