@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { crc32, deflateSync } from 'node:zlib';
+import { encodePng, toRedFirst } from '../tools/pngFile.mjs';
 import { own } from './ownProcesses';
 
 /** A screen of its own with a window manager, where real windows open and real keys are pressed. */
@@ -24,33 +24,6 @@ export interface Pixels {
   readonly width: number;
   readonly height: number;
   readonly bytes: Buffer;
-}
-
-function encodePng({ width, height, bytes }: Pixels): Buffer {
-  const rows = Buffer.alloc((width * 3 + 1) * height);
-  for (let y = 0, to = 0; y < height; y += 1) {
-    rows[to++] = 0;
-    for (let x = 0; x < width; x += 1)
-      for (const channel of [2, 1, 0]) rows[to++] = bytes[(y * width + x) * 4 + channel]!;
-  }
-  const chunk = (type: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
-    const frame = Buffer.alloc(8);
-    frame.writeUInt32BE(data.length, 0);
-    frame.writeUInt32BE(crc32(body), 4);
-    return Buffer.concat([frame.subarray(0, 4), body, frame.subarray(4)]);
-  };
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(width, 0);
-  header.writeUInt32BE(height, 4);
-  header.set([8, 2, 0, 0, 0], 8);
-  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([
-    signature,
-    chunk('IHDR', header),
-    chunk('IDAT', deflateSync(rows)),
-    chunk('IEND', Buffer.alloc(0)),
-  ]);
 }
 
 export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): Promise<VirtualDisplay> {
@@ -83,7 +56,7 @@ export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): P
     env,
     xdotool,
     readPixels,
-    screenshot: (path) => writeFileSync(path, encodePng(readPixels())),
+    screenshot: (path) => writeFileSync(path, encodePng(width, height, toRedFirst(readPixels().bytes))),
     close() {
       manager.kill('SIGKILL');
       server.kill('SIGTERM');

@@ -2,7 +2,7 @@
 // `node tools/makeIcon.mjs`, after a change of its look.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { crc32, deflateSync } from 'node:zlib';
+import { encodePng } from './pngFile.mjs';
 import { ROOT } from './prepare.mjs';
 
 const SIZE = 256;
@@ -33,8 +33,8 @@ function colorAt(x, y) {
   );
 }
 
-function drawRows() {
-  const rows = Buffer.alloc((SIZE * 4 + 1) * SIZE);
+function drawPixels() {
+  const pixels = new Uint8Array(SIZE * SIZE * 4);
   const position = (pixel, sample) => ((pixel + (sample + 0.5) / SAMPLES) / SIZE) * 2 - 1;
   for (let y = 0; y < SIZE; y += 1) {
     for (let x = 0; x < SIZE; x += 1) {
@@ -44,29 +44,11 @@ function drawRows() {
       const mean = [0, 1, 2].map(
         (i) => colors.reduce((sum, color) => sum + color[i], 0) / colors.length || 0,
       );
-      // Each row begins with one byte that says it is stored as it is.
-      rows.set([...mean, (255 * colors.length) / SAMPLES ** 2], y * (SIZE * 4 + 1) + 1 + x * 4);
+      pixels.set([...mean, (255 * colors.length) / SAMPLES ** 2], (y * SIZE + x) * 4);
     }
   }
-  return rows;
+  return pixels;
 }
 
-function chunk(type, data) {
-  const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
-  const [length, checksum] = [data.length, crc32(body)].map((value) => {
-    const bytes = Buffer.alloc(4);
-    bytes.writeUInt32BE(value);
-    return bytes;
-  });
-  return Buffer.concat([length, body, checksum]);
-}
-
-const header = Buffer.from([0, 0, SIZE >> 8, SIZE & 255, 0, 0, SIZE >> 8, SIZE & 255, 8, 6, 0, 0, 0]);
-const png = Buffer.concat([
-  Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
-  chunk('IHDR', header),
-  chunk('IDAT', deflateSync(drawRows(), { level: 9 })),
-  chunk('IEND', Buffer.alloc(0)),
-]);
 mkdirSync(join(ROOT, 'build'), { recursive: true });
-writeFileSync(join(ROOT, 'build/icon.png'), png);
+writeFileSync(join(ROOT, 'build/icon.png'), encodePng(SIZE, SIZE, drawPixels()));

@@ -13,21 +13,29 @@ const COLOURS = [
 ] as const;
 const MARK = 40;
 
+function drawBars() {
+  const { width, height } = BARS;
+  const pixels = new Uint8Array(width * height * 4).fill(255);
+  for (let at = 0; at < width * height; at++) {
+    const x = at % width;
+    const y = Math.floor(at / width);
+    const bar = COLOURS[Math.floor((x * COLOURS.length) / width)]!;
+    pixels.set(y < 600 ? bar : [x >> 3, (y - 600) * 2, 255 - (x >> 3)], at * 4);
+  }
+  return pixels;
+}
+const bars = drawBars();
+
 /**
  * The frame of that number: bars, below them a ramp that shows what is upside down or mixed up, and a white mark that
  * moves with every frame. Rows of BGRA from the top.
  */
 export function drawColourBars(number: number): Uint8Array<ArrayBuffer> {
-  const { width, height } = BARS;
-  const pixels = new Uint8Array(width * height * 4).fill(255);
-  const place = (number * MARK) % width;
-  for (let at = 0; at < width * height; at++) {
-    const x = at % width;
-    const y = Math.floor(at / width);
-    const isMark = y >= 500 && y < 500 + MARK && x >= place && x < place + MARK;
-    const bar = COLOURS[Math.floor((x * COLOURS.length) / width)]!;
-    if (!isMark) pixels.set(y < 600 ? bar : [x >> 3, (y - 600) * 2, 255 - (x >> 3)], at * 4);
-  }
+  const { width } = BARS;
+  const pixels = bars.slice();
+  const left = (number * MARK) % width;
+  for (let y = 500; y < 500 + MARK; y++)
+    pixels.fill(255, (y * width + left) * 4, (y * width + left + MARK) * 4);
   return pixels;
 }
 

@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createMonitorCapabilityTransport, createProgramSession } from '@tessel/vexan';
@@ -12,9 +13,8 @@ import type { FromHelper, ToHelper } from './messages';
 const folder = dirname(fileURLToPath(import.meta.url));
 const dist = join(folder, '../..');
 const pagesFolder = join(dist, 'renderer');
-const shell = createShell({ pagesFolder });
-const dataFolder = join(process.env.TESSEL_TEST_USER_DATA_DIR!, 'helper');
-shell.app.setPath('userData', dataFolder);
+const shell = createShell({ pagesFolder, helper: 'helper' });
+shell.app.setPath('userData', process.env.TESSEL_TEST_USER_DATA_DIR!);
 
 const tell = (message: FromHelper) => process.connected && process.send!(message);
 
@@ -81,15 +81,8 @@ async function run() {
       tell({ answer: ask, result: await run(payload) });
     }
   });
-  process.once('disconnect', async () => {
-    display.dispose();
-    await session.dispose();
-    rmSync(texture, { recursive: true });
-    shell.app.quit();
-  });
-
-  const texture = mkdtempSync('/dev/shm/tessel-bars-');
-  const path = join(texture, 'bars');
+  const textures = mkdtempSync(join(tmpdir(), 'tessel-bars-'));
+  const path = join(textures, 'bars');
   const { width, height } = BARS;
   for (let number = 0; process.connected; number++) {
     await new Promise((resolve) => setTimeout(resolve, 30));
@@ -106,6 +99,10 @@ async function run() {
       captureTimeNs: '0',
     });
   }
+  display.dispose();
+  await session.dispose();
+  rmSync(textures, { recursive: true });
+  shell.app.quit();
 }
 
 shell.app.once('ready', run);

@@ -23,33 +23,32 @@ function isAlive(pid: number) {
   }
 }
 
-/** Shared memory outlives a process that was killed. */
-function clearUpAfterTheDead() {
+/** Removes the folders of processes that are no more, whoever made them: shared memory outlives its makers. */
+function clearUp(isOver: (pid: number) => boolean) {
   for (const name of readdirSync(FRAME_ROOT)) {
     const [, pid] = /^tessel-frames-(\d+)-/.exec(name) ?? [];
-    if (pid === undefined || isAlive(Number(pid))) continue;
-    // Another user's is none of ours.
+    if (pid === undefined || !isOver(Number(pid))) continue;
     try {
-      rmSync(join(FRAME_ROOT, name), { recursive: true, force: true });
-    } catch {}
+      removeFrameFolder(join(FRAME_ROOT, name));
+    } catch {
+      // It belongs to another user.
+    }
   }
 }
 
-const folders = new Set<string>();
+let hasClearedUp = false;
 
 /** A new folder that only this user can open, gone with this process at the latest. */
 export function createFrameFolder(): string {
-  if (folders.size === 0) {
-    clearUpAfterTheDead();
-    process.once('exit', () => [...folders].forEach(removeFrameFolder));
+  if (!hasClearedUp) {
+    clearUp((pid) => !isAlive(pid));
+    process.once('exit', () => clearUp((pid) => pid === process.pid));
   }
-  const folder = mkdtempSync(join(FRAME_ROOT, `tessel-frames-${process.pid}-`));
-  folders.add(folder);
-  return folder;
+  hasClearedUp = true;
+  return mkdtempSync(join(FRAME_ROOT, `tessel-frames-${process.pid}-`));
 }
 
 export function removeFrameFolder(folder: string): void {
-  folders.delete(folder);
   rmSync(folder, { recursive: true, force: true });
 }
 
