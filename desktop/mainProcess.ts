@@ -1,0 +1,147 @@
+// The main process, in the order in which it happens: what is set up while the program loads, what is built once
+// windows can be made, and how everything ends. A new service takes its place in that order, and in the quit
+// sequence; the comments say where the larger ones belong.
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { readErrorMessage } from '#engine';
+import { createShell } from '#shell';
+import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
+import { createQuitSequence } from './life/quitSequence';
+import { resolveDesktopRendererLocations } from './life/rendererLocations';
+import { applyDesktopRuntimeProfile } from './life/runtimeProfile';
+import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/authorizedChannelHost';
+import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
+import { installDesktopPermissionHandlers } from './rules/permissions';
+import { createDesktopMenuTemplate } from './window/applicationMenu';
+import { installDesktopClipboardIpc } from './window/clipboardIpc';
+import { createShowEndConfirmation } from './window/confirmShowEnd';
+import { createMainWindow } from './window/mainWindow';
+import { installMainWindowIpc } from './window/mainWindowIpc';
+import { createShowEndGuard } from './window/showEndGuard';
+import { createSingleInstanceRuntime } from './window/singleInstance';
+
+const APP_USER_MODEL_ID = 'example.tessel.desktop';
+
+const programFolder = dirname(fileURLToPath(import.meta.url));
+const rendererLocations = resolveDesktopRendererLocations(programFolder);
+const devPerfProbeEnabled = process.env.TESSEL_DEV_PERF_PROBE === '1';
+
+// ------------------------------------------------------------------------------------------ while the program loads
+
+const shell = createShell({ pagesFolder: rendererLocations.folder });
+const { app, platform } = shell;
+
+applyDesktopRuntimeProfile(app);
+if (devPerfProbeEnabled) app.appendSwitch('enable-precise-memory-info');
+// Crash reporting comes next: before anything that could crash.
+
+const showEndGuard = createShowEndGuard({
+  confirm: createShowEndConfirmation({
+    dialogs: shell.dialogs,
+    platform,
+    getMainWindow: () => mainWindow.get(),
+  }),
+});
+
+const quitSequence = createQuitSequence({
+  quit: app.quit,
+  confirmEnd: showEndGuard.confirmEnd,
+  disposeAppRuntime,
+});
+
+const mainWindow = createMainWindow({
+  shell,
+  entryUrl: rendererLocations.main,
+  windowOptions: {
+    bridge: { scriptPath: join(programFolder, 'bridges', 'main.js'), values: { devPerfProbeEnabled } },
+    icon: findAppIcon(),
+    show: process.env.TESSEL_SMOKE_BACKGROUND !== '1',
+  },
+  showEndGuard,
+  quitSequence,
+  onLoadFailed: failToStart,
+});
+
+/** Channels that only the main window's page may use. */
+const operatorChannelHost = createAuthorizedChannelHost({
+  registry: shell.channels,
+  authorize: (event) => isIpcFromWindowMainFrame(event, mainWindow.get()),
+});
+
+app.setAppUserModelId(APP_USER_MODEL_ID);
+installProcessCrashDiagnostics();
+
+const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
+if (!singleInstance.primary) quitSequence.letThrough();
+// The services that keep a live output awake, and bring it back after a sleep, start here together with outputs.
+
+app.once('ready', () => {
+  startDesktopApp().catch(failToStart);
+});
+app.on('child-process-gone', logChildProcessGone);
+app.on('before-quit', quitSequence.handleBeforeQuit);
+app.on('window-all-closed', () => {
+  // On macOS an application goes on without windows.
+  if (platform !== 'darwin') app.quit();
+});
+
+// --------------------------------------------------------------------------------------- once windows can be made
+
+async function startDesktopApp() {
+  if (!singleInstance.primary) return;
+
+  // Rules for pages, before there are any.
+  installDesktopPermissionHandlers(shell.sessions);
+  const navigationPolicy = createExternalNavigationPolicy({
+    allowedInternalUrls: [rendererLocations.main],
+    openExternal: shell.openExternal,
+  });
+  app.on('page-created', (page) => {
+    navigationPolicy.installWebContents(page);
+  });
+
+  // Services, each after those it needs, and all of them before the first page can ask for one.
+  // First comes native audio capture.
+  installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
+  // Then legal terms, changelog and support, which keeps a record of what happens from there on; then parameter
+  // automation with its stored settings, the program output, and updates, which wait while a show is live.
+  installMainWindowIpc(operatorChannelHost, {
+    getMainWindow: mainWindow.get,
+    showEndGuard,
+    dialogs: shell.dialogs,
+    demoAudioPath: rendererLocations.demoAudioPath,
+  });
+
+  mainWindow.createWindow();
+  shell.setApplicationMenu(
+    createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
+  );
+
+  // Where the application outlives its window, opening it again brings the window back, by whichever way it was opened.
+  app.on('activate', mainWindow.createWindow);
+  app.on('second-instance', mainWindow.createWindow);
+}
+
+function findAppIcon() {
+  const path = join(app.getAppPath(), 'build', 'icon.png');
+  return existsSync(path) ? path : undefined;
+}
+
+// ------------------------------------------------------------------------------------------------------ how it ends
+
+async function disposeAppRuntime() {
+  // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
+  // What only listens to the desktop ends last.
+  singleInstance.dispose();
+}
+
+/** An application that can't start says so and makes room for the next attempt. */
+async function failToStart(error: unknown) {
+  console.error('[start-up] failed', error);
+  try {
+    await shell.dialogs.showErrorBox('Tessel could not start', readErrorMessage(error));
+  } finally {
+    app.exit(1);
+  }
+}
