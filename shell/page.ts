@@ -24,6 +24,8 @@ export interface PageShell {
   readonly hasGpu: boolean;
   /** What the main process gave with the window's bridge. */
   readonly values: Readonly<Record<string, unknown>>;
+  /** The window's own start-up arguments, such as `--name=value`. */
+  readonly arguments: readonly string[];
   /** A request. Resolves with the reply, or rejects with the failure's message and `code`. */
   invoke(channel: string, ...args: readonly unknown[]): Promise<unknown>;
   /** A one-way message. */

@@ -45,6 +45,7 @@ test('values, their number and their kinds cross unchanged, and the browser name
       ],
       none: none.args.length,
       values: testBridge.values,
+      startArguments: testBridge.arguments,
     };
   });
   expect(reply).toEqual({
@@ -54,6 +55,7 @@ test('values, their number and their kinds cross unchanged, and the browser name
     isMainFrame: true,
     none: 0,
     values: { width: 640 },
+    startArguments: ['--width=640'],
   });
 });
 

@@ -55,6 +55,7 @@ export interface DocumentSettings {
   readonly platform: string;
   readonly hasGpu: boolean;
   readonly values: Readonly<Record<string, unknown>>;
+  readonly arguments: readonly string[];
   /** The binding that tells the main process which socket belongs to this document. */
   readonly binding: string;
   /** A token completes it. */

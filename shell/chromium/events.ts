@@ -12,13 +12,14 @@ export interface EventSource<T extends Table> extends Events<T> {
 
 /**
  * A listener that throws ends neither the others nor whoever raised the event: its error is thrown on its own,
- * where the process's handlers for uncaught errors see it.
+ * where the process's handlers for uncaught errors see it. `awaited` hears that somebody listens from now on.
  */
-export function createEvents<T extends Table>(): EventSource<T> {
+export function createEvents<T extends Table>(awaited?: (name: keyof T) => void): EventSource<T> {
   const listeners = new Map<keyof T, { listener: Listener; once: boolean }[]>();
 
   const add = (name: keyof T, listener: Listener, once: boolean) => {
     listeners.set(name, [...(listeners.get(name) ?? []), { listener, once }]);
+    awaited?.(name);
   };
   const off = (name: keyof T, listener: Listener) => {
     const held = listeners.get(name) ?? [];

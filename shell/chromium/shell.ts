@@ -20,6 +20,7 @@ import { createTravellingPorts } from './ports/travellingPorts';
 import { createClipboard } from './services/clipboard';
 import { createContentTracing } from './services/contentTracing';
 import { createDialogs } from './services/dialogs';
+import { createDisplays } from './services/displays';
 import { createMessageBoxes } from './services/messageBoxes';
 import { openOutside, showItemInFolder } from './services/openOutside';
 import { createPermissions } from './services/permissions';
@@ -120,11 +121,14 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
 
   function openLiveWindow(options: WindowOptions, linked: () => void, closed: () => void): LiveWindow {
     const isHidden = options.show === false && hasDisplay;
-    const host = browsers.shared({
-      name: isHidden ? 'hidden-browser' : 'browser',
-      isHeadless: isHidden || !hasDisplay,
-      session: permissions.sessions.default,
-    });
+    const session = permissions.sessions.default;
+    const host = options.fillsScreen
+      ? browsers.single({ name: 'screen-browser', isHeadless: !hasDisplay, session })
+      : browsers.shared({
+          name: isHidden ? 'hidden-browser' : 'browser',
+          isHeadless: isHidden || !hasDisplay,
+          session,
+        });
     const made: LiveWindow = createLiveWindow({
       options,
       host,
@@ -159,6 +163,12 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     return made;
   }
 
+  /** Any open page of a window that is seen, the oldest first. */
+  function findPage() {
+    for (const { live, window } of windows)
+      if (window.isVisible() || window.isMinimized()) return live.target()?.session;
+  }
+
   const dialogs = createDialogs({
     hasDisplay,
     boxes,
@@ -182,10 +192,8 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     channels: channels.registry,
     sessions: permissions.sessions,
     dialogs,
-    clipboard: createClipboard(() => {
-      for (const { live } of windows) if (live.target()) return live.target()!.session;
-      return null;
-    }),
+    displays: createDisplays(findPage),
+    clipboard: createClipboard(findPage),
     createWindow(options) {
       iconPath = options.icon ?? iconPath;
       if (!hasDisplay) console.log('There is no display: the window runs headless, and nobody sees it.');

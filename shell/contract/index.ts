@@ -2,6 +2,7 @@
 export type * from './application';
 export type * from './channels';
 export type * from './dialogs';
+export type * from './displays';
 export type * from './events';
 export type * from './menus';
 export type * from './offscreen';

@@ -1,6 +1,7 @@
 import type { Application, PlatformName } from './application';
 import type { ChannelRegistry } from './channels';
 import type { Dialogs } from './dialogs';
+import type { Displays } from './displays';
 import type { MenuItem } from './menus';
 import type { Port } from './ports';
 import type { Clipboard, ContentTracing, PowerMonitor, PowerSaveBlocker } from './services';
@@ -33,6 +34,7 @@ export interface Shell {
   readonly channels: ChannelRegistry;
   readonly sessions: PageSessions;
   readonly dialogs: Dialogs;
+  readonly displays: Displays;
   readonly clipboard: Clipboard;
   readonly powerMonitor: PowerMonitor;
   readonly powerSaveBlocker: PowerSaveBlocker;

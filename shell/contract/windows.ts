@@ -1,3 +1,4 @@
+import type { Rectangle } from './displays';
 import type { CancelableEvent, Events } from './events';
 import type { Page } from './pages';
 
@@ -14,6 +15,11 @@ export interface WindowOptions {
    * those that are seen. True by default.
    */
   readonly show?: boolean;
+  /**
+   * Fills the screen that lies there from its first instant, in a browser of its own. Nothing of the desktop or the
+   * browser is seen, and no key but those of the page does anything.
+   */
+  readonly fillsScreen?: Rectangle;
   readonly bridge?: PageBridge;
 }
 
@@ -26,6 +32,8 @@ export interface PageBridge {
   readonly scriptPath: string;
   /** Plain data that the script finds as `page.values`. */
   readonly values?: Readonly<Record<string, unknown>>;
+  /** Start-up arguments that are for this window's page, which the script finds as `page.arguments`. */
+  readonly arguments?: readonly string[];
 }
 
 export type WindowEvents = {
@@ -36,6 +44,8 @@ export type WindowEvents = {
   /** Once for each actual change, whoever caused it. */
   'enter-full-screen': [];
   'leave-full-screen': [];
+  /** The window was moved or resized, whoever did it: heard a moment later. */
+  'bounds-changed': [];
 };
 
 /** One window on the desktop with one page in it. */
@@ -51,6 +61,8 @@ export interface AppWindow extends Events<WindowEvents> {
   restore(): void;
   show(): void;
   focus(): void;
+  /** The window with its frame; null while nobody knows. */
+  getBounds(): Rectangle | null;
   /** What was asked for last, even while the window is still on its way there. */
   isFullScreen(): boolean;
   setFullScreen(fullscreen: boolean): void;

@@ -7,6 +7,7 @@ page.subscribe('greeting', (greeting) => void greetings.push(greeting));
 /** What the test's page may do. */
 const testBridge = {
   values: page.values,
+  arguments: page.arguments,
   invoke: page.invoke,
   /** Functions and their results cross both ways, in the same turn. */
   callBack: (listener: (value: unknown) => unknown, value: unknown) => listener(value),

@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { createShell, type Port } from '#shell';
+import { createShell, type Port, type Rectangle, type WindowOptions } from '#shell';
 
 const folder = dirname(fileURLToPath(import.meta.url));
 const helper = process.argv.includes('--helper') ? 'helper' : undefined;
@@ -17,6 +17,9 @@ if (!isPrimary) app.quit();
 interface PageFacts {
   readonly innerWidth: number;
   readonly innerHeight: number;
+  readonly screenX: number;
+  readonly screenY: number;
+  readonly devicePixelRatio: number;
   readonly localStorage: { getItem(key: string): string | null };
   requestAnimationFrame(callback: (time: number) => void): void;
 }
@@ -67,9 +70,24 @@ app.once('ready', async () => {
     await open(400, 300).loaded;
     return shell.getAllWindows().length;
   });
+  channels.handle('displays', () => shell.displays.getDisplays());
+  shell.displays.on('displays-changed', () => console.log('displays', shell.displays.getDisplays().length));
+  channels.handle('bounds', () => shell.getAllWindows()[0]!.getBounds());
+  /** Fills a screen, and gives what its page sees of it. */
+  channels.handle('fill-screen', async (_event, fillsScreen: Rectangle) => {
+    const { window, loaded } = open(fillsScreen.width, fillsScreen.height, { fillsScreen });
+    await loaded;
+    const facts = await window.page.run(() => {
+      const { innerWidth, innerHeight, screenX, screenY, devicePixelRatio } =
+        globalThis as never as PageFacts;
+      return { innerWidth, innerHeight, screenX, screenY, devicePixelRatio };
+    });
+    if (!process.argv.includes('--keep')) window.close();
+    return facts;
+  });
   /** A page that nobody sees: how large it is, how fast it runs and what it remembers. */
   channels.handle('hidden-window', async () => {
-    const { window, loaded } = open(640, 360, false);
+    const { window, loaded } = open(640, 360, { show: false });
     await loaded;
     const facts = await window.page.run(async () => {
       const { innerWidth, innerHeight, localStorage, requestAnimationFrame } =
@@ -137,18 +155,19 @@ app.once('ready', async () => {
     await shell.contentTracing.stop(path);
   });
 
-  open(640, 480);
+  const { window } = open(640, 480);
+  window.on('bounds-changed', () => console.log('moved to', window.getBounds()?.x));
 });
 app.on('window-all-closed', app.quit);
 app.on('child-process-gone', (details) => console.log('gone', JSON.stringify(details)));
 
-function open(width: number, height: number, show = true) {
+function open(width: number, height: number, options: Partial<WindowOptions> = {}) {
   const window = shell.createWindow({
     width,
     height,
     backgroundColor: '#101218',
-    show,
-    bridge: { scriptPath: join(folder, 'bridge.js'), values: { width } },
+    ...options,
+    bridge: { scriptPath: join(folder, 'bridge.js'), values: { width }, arguments: [`--width=${width}`] },
   });
   window.page.setWindowOpenHandler((address) => {
     shell.openExternal(address).then(

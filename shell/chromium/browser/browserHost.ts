@@ -117,7 +117,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       await request.prepare(session, targetId);
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
-      if (options.isHeadless) {
+      if (options.isHeadless && !isFirst) {
         const { width, height } = request;
         await session.send('Browser.setContentsSize', { windowId, width, height });
       }

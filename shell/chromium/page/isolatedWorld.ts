@@ -74,6 +74,7 @@ if (window === window.top) {
     platform: settings.platform,
     hasGpu: settings.hasGpu,
     values: settings.values,
+    arguments: settings.arguments,
     invoke: (channel, ...args) => link.request(channel, args),
     send: (channel, ...args) => link.message(channel, args, []),
     sendWithPorts: link.message,

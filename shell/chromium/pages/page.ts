@@ -43,7 +43,7 @@ export interface LivePageOptions {
   readonly ports: TravellingPorts;
   readonly scripts: PageScripts;
   readonly bridge: PageBridge | undefined;
-  readonly settings: () => Omit<DocumentSettings, 'values' | 'binding'>;
+  readonly settings: () => Omit<DocumentSettings, 'values' | 'arguments' | 'binding'>;
   readonly hear: (event: ShellEvent) => void;
   /** A new document can be given orders, or none can any more. */
   readonly linked: () => void;
@@ -143,6 +143,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       const settings: DocumentSettings = {
         ...options.settings(),
         values: bridge?.values ?? {},
+        arguments: bridge?.arguments ?? [],
         binding: BINDING,
       };
       await Promise.all([

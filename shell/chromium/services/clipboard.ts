@@ -2,7 +2,7 @@ import type { Clipboard } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
 /** Writes through an open page, also while its window is minimised or another program has the focus. */
-export function createClipboard(findPage: () => DevToolsSession | null): Clipboard {
+export function createClipboard(findPage: () => DevToolsSession | undefined): Clipboard {
   return {
     async writeText(text) {
       const session = findPage();

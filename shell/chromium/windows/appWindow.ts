@@ -1,9 +1,10 @@
-import type { AppWindow, WindowEvents, WindowOptions } from '../../contract';
+import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../../contract';
 import type { BrowserHost, BrowserPage } from '../browser/browserHost';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { ShellEvent } from '../documentMessages';
 import { createEvents, isHeldBack } from '../events';
 import type { LivePage } from '../pages/page';
+import { createWatchedValue } from './watchedValue';
 
 type WindowState = 'normal' | 'minimized' | 'fullscreen';
 
@@ -34,8 +35,9 @@ export interface LiveWindowOptions {
 
 export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   const { options, host } = context;
-  const { events, emit } = createEvents<WindowEvents>();
+  const { events, emit } = createEvents<WindowEvents>((name) => name === 'bounds-changed' && bounds.watch());
   const isShown = options.show ?? true;
+  const { fillsScreen } = options;
 
   let firstAddress: string | null = null;
   let isOpen = false;
@@ -64,6 +66,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       width: options.width,
       height: options.height,
       backgroundColor: options.backgroundColor,
+      switches: fillsScreen && ['--kiosk', `--window-position=${fillsScreen.x},${fillsScreen.y}`],
       async prepare(session, targetId) {
         holdClosing(session, targetId);
         await live.follow(session, targetId);
@@ -80,9 +83,23 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     closed();
   });
 
+  const bounds = createWatchedValue<Rectangle | null>(
+    null,
+    async () => {
+      const { session, windowId } = await opening;
+      const { left, top, width, height, windowState } = (
+        await session.send('Browser.getWindowBounds', { windowId })
+      ).bounds;
+      // A minimised window is nowhere, and comes back to where it was.
+      return windowState === 'minimized' ? undefined : { x: left, y: top, width, height };
+    },
+    () => emit('bounds-changed'),
+  );
+
   function closed() {
     if (isDestroyed) return;
     isDestroyed = true;
+    bounds.stop();
     live.destroy();
     emit('closed');
     finishClosing();
@@ -149,6 +166,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     restore: bringToFront,
     show: bringToFront,
     focus: bringToFront,
+    getBounds: bounds.get,
     isFullScreen: () => wantsFullscreen,
     setFullScreen(fullscreen) {
       wantsFullscreen = fullscreen;
