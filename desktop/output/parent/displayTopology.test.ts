@@ -1,0 +1,76 @@
+import { EventEmitter } from 'node:events';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { DisplayRectangle } from '#shared';
+import {
+  createDirectDisplayTopologyRuntime,
+  type DisplayReading,
+  type DisplaySource,
+  type OperatorWindow,
+  resolveDisplayTopology,
+} from './displayTopology';
+
+const at = (x: number, y: number, width: number, height: number): DisplayRectangle => ({
+  x,
+  y,
+  width,
+  height,
+});
+const left = { id: 1, label: 'Laptop', bounds: at(0, 0, 1920, 1080), internal: true };
+const right = { id: 2, label: '', bounds: at(1920, 0, 1280, 720), scaleFactor: 2 };
+
+test.each<[string, DisplayRectangle | null, number[]]>([
+  ['on the first display', at(100, 100, 1280, 800), [2]],
+  ['a little across the edge', at(100, 100, 1843, 800), [2]],
+  ['across the edge', at(100, 100, 1844, 800), []],
+  ['reaching deep into neither', at(1900, 697, 1280, 800), [1, 2]],
+  ['on no display', at(9000, 0, 100, 100), [1, 2]],
+  ['without a size', at(100, 100, 0, 800), []],
+  ['nowhere', null, []],
+])('with the operator %s, the program may fill the others', (_, operator, available) => {
+  const topology = resolveDisplayTopology([right, { id: 'x' }, left], operator);
+  expect(topology.availableDisplays.map(({ id }) => id)).toEqual(available);
+  expect(topology.connectedDisplays).toEqual([
+    { ...left, workArea: left.bounds, scaleFactor: 1, rotation: 0 },
+    { ...right, label: 'Display 2', workArea: right.bounds, rotation: 0, internal: false },
+  ]);
+});
+
+test('a burst of changes is told once, and only what matters is told', async () => {
+  let displays: DisplayReading[] = [left, right];
+  let bounds = at(100, 100, 1280, 800);
+  const screen = Object.assign(new EventEmitter(), { getDisplays: () => displays });
+  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, getBounds: () => bounds });
+  const onDisplaysChange = vi.fn();
+  const topology = createDirectDisplayTopologyRuntime({
+    screen: screen as unknown as DisplaySource,
+    onDisplaysChange,
+  });
+  const change = async (events: [EventEmitter, string][]) => {
+    onDisplaysChange.mockClear();
+    for (const [source, event] of events) source.emit(event);
+    await nextTurn();
+    return onDisplaysChange.mock.calls.map(([records]) => records.map(({ id }: { id: number }) => id));
+  };
+
+  expect(topology.getTopology().availableDisplays).toEqual([]);
+  expect(topology.isDisplayTargetSafeFromOperator(2)).toBe(false);
+  expect(topology.setOperatorWindow(window as unknown as OperatorWindow)).toHaveLength(1);
+  expect(topology.isDisplayTargetSafeFromOperator(2)).toBe(true);
+
+  displays = [{ ...left, scaleFactor: 1.5 }, right];
+  expect(await change([[screen, 'displays-changed']])).toEqual([]);
+  bounds = at(2000, 0, 1280, 800);
+  displays = [left, right, { id: 3 }];
+  const burst: [EventEmitter, string][] = [
+    [window, 'bounds-changed'],
+    [screen, 'displays-changed'],
+    [window, 'bounds-changed'],
+  ];
+  expect(await change(burst)).toEqual([[1, 3]]);
+
+  topology.dispose();
+  displays = [];
+  expect(await change(burst)).toEqual([]);
+  expect([screen, window].flatMap((source) => source.eventNames())).toEqual([]);
+});
