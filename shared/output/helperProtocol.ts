@@ -97,7 +97,7 @@ interface MessageFields {
   programMonitorReady: { program: unknown };
   programMonitorFrame: { frame: unknown };
   programMonitorError: { failure: unknown };
-  programMonitorStopped: { identity: unknown };
+  programMonitorStopped: { identity: { readonly sessionId: string; readonly producerEpoch: string } };
   /** Gives a monitor image back: the very frame record that came. */
   programMonitorRelease: { lease: unknown };
   parentInvoke: { requestId: number; command: string; payload: unknown };

@@ -1,8 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { readErrorMessage } from '#engine';
 import { type MessageFromOutputHelper, OUTPUT_HELPER_VERSIONS, type OutputHelperMessage } from '#shared';
+import type { HelperAudioCapture } from './collaborators';
 import type { HelperChildProcessRuntime, HelperExit } from './helperChildProcess';
-import type { HelperAudioCapture } from './helperCollaborators';
 import type { HelperLifecycleRuntime } from './helperLifecycle';
 import type { OutputReplaySourceReplayPolicy } from './helperReseed';
 import type { UpdateWorkSafety } from './updateWorkSafety';

@@ -4,6 +4,7 @@ import {
   createOutputSourceReplayCache,
   type MessageFromOutputHelper,
   type MessageToOutputHelper,
+  type MonitorImageFrame,
   OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
   OUTPUT_AUTHORITATIVE_COMMAND_MESSAGE_TYPE,
   OUTPUT_HELPER_COMMANDS,
@@ -20,13 +21,8 @@ import {
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
 } from '#shared';
 import type { Page, Shell } from '#shell';
+import type { CreateProgramMonitor, HelperAudioCapture } from './collaborators';
 import { createHelperChildProcessRuntime } from './helperChildProcess';
-import {
-  type HelperAudioCapture,
-  NO_PROGRAM_MONITOR,
-  type ProgramMonitorHost,
-  type ProgramMonitorProducerLine,
-} from './helperCollaborators';
 import { createHelperControlRuntime } from './helperControl';
 import { createHelperDebugCommands } from './helperDebugCommands';
 import { buildOutputHelperLaunchArgs } from './helperLaunchArgs';
@@ -63,14 +59,14 @@ export interface OutputHelperProxyOptions {
   onStructureExportMessage?(message: unknown): void;
   getConnectedDisplays(): readonly OutputDisplayRecord[];
   readonly audioCapture?: HelperAudioCapture | null;
-  readonly createProgramMonitorHost?: ((line: ProgramMonitorProducerLine) => ProgramMonitorHost) | null;
+  readonly createProgramMonitor?: CreateProgramMonitor | null;
   readonly setSourceLiveInputState?: SetSourceLiveInputState | null;
 }
 
 /** The main process's one hand on the output helper. It renders nothing itself. */
 export interface OutputHelperProxy
   extends Pick<UpdateWorkSafety, 'getUpdateWorkSafe' | 'subscribeUpdateWorkSafe'> {
-  readonly programMonitor: ProgramMonitorHost;
+  readonly programMonitor: ReturnType<CreateProgramMonitor> | null;
   cancelUnspawnedStart(): boolean;
   /** Makes the page the source of the show, and sends it a port. */
   openSourceConnection(page: Page): boolean;
@@ -98,7 +94,7 @@ export function createOutputHelperProxy({
   onStructureExportMessage,
   getConnectedDisplays,
   audioCapture,
-  createProgramMonitorHost,
+  createProgramMonitor,
   setSourceLiveInputState,
 }: OutputHelperProxyOptions): OutputHelperProxy {
   const types = OUTPUT_HELPER_MESSAGE_TYPES;
@@ -170,7 +166,7 @@ export function createOutputHelperProxy({
     },
     onLost(child, reason) {
       requests.rejectAll(reason);
-      programMonitor.producerExited(child);
+      programMonitor?.producerExited(child);
     },
     publishStatus: () => void status.emitStatus(),
   });
@@ -182,17 +178,19 @@ export function createOutputHelperProxy({
     safety,
   });
   const programMonitor =
-    createProgramMonitorHost?.({
+    createProgramMonitor?.({
       invokeProducer: requests.invokeBoundHelper,
-      notifyProducer: (child, message) => childProcess.isCurrent(child) && childProcess.notify(message),
-    }) ?? NO_PROGRAM_MONITOR;
+      notifyProducer(child, message) {
+        if (childProcess.isCurrent(child)) childProcess.notify(message);
+      },
+    }) ?? null;
 
   const status = createHelperStatusRuntime({
     lifecycle,
     getChild: childProcess.getChild,
     getSourceTransportKind: sourcePort.getTransportKind,
     getIdleStatus,
-    getProgramMonitorState: programMonitor.getState,
+    getProgramMonitorState: () => programMonitor && { ...programMonitor.getState() },
     onStatusChange,
     requestStatus: () => requests.invokeHelper(OUTPUT_HELPER_COMMANDS.getStatus) as Promise<OutputStatus>,
   });
@@ -251,19 +249,19 @@ export function createOutputHelperProxy({
 
   function handleChildMessage(message: MessageFromOutputHelper, child: ChildProcess) {
     if (message.type === types.programMonitorStopped) {
-      return programMonitor.producerStopped(child, message.identity);
+      return programMonitor?.producerStopped(child, message.identity);
     }
     if (message.type === types.audioCapture) return audioCapture?.handleHelperMessage(child, message.data);
     if (safety.handleHelperMessage(message, child) || disposal) return;
     switch (message.type) {
       case types.programMonitorReady:
-        if (lifecycle.canSend()) programMonitor.producerReady(child, message.program);
+        if (lifecycle.canSend()) programMonitor?.producerReady(child, message.program);
         break;
       case types.programMonitorFrame:
-        programMonitor.receiveFrame(child, message.frame);
+        programMonitor?.receiveFrame(child, message.frame as MonitorImageFrame);
         break;
       case types.programMonitorError:
-        programMonitor.producerError(child, message.failure);
+        programMonitor?.producerError(child, message.failure);
         break;
       case types.ready:
         supervisor.handleReady(message, child);
@@ -314,7 +312,7 @@ export function createOutputHelperProxy({
   }
 
   async function dispose() {
-    programMonitor.dispose();
+    programMonitor?.dispose();
     sourceBridge.clearSourcePort();
     requests.rejectAll('Output helper proxy disposed.');
     await supervisor.dispose();
