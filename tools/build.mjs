@@ -147,6 +147,17 @@ const TARGETS = [
       ...shellScripts('barsProgram/program'),
     ],
   },
+  {
+    name: 'offscreen test program',
+    rooms: ['shell', 'tests/offscreenProgram'],
+    isForTests: true,
+    configs: [
+      pages('tests/offscreenProgram/page', 'offscreenProgram/page', ['index.html']),
+      programs('offscreenProgram/program', { main: 'tests/offscreenProgram/main.ts' }),
+      classicScript('offscreenProgram/program', 'tests/offscreenProgram/bridge.ts'),
+      ...shellScripts('offscreenProgram/program'),
+    ],
+  },
 ];
 
 /** Tells two states of the source apart without reading it. */

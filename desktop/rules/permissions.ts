@@ -1,7 +1,7 @@
 import type { PageSessions, PermissionRule } from '#shell';
 
 const WEB_MIDI_PERMISSIONS: readonly string[] = ['midi', 'midiSysex'];
-const OUTPUT_STAGE_PARTITION = 'tessel-output-stage';
+export const OUTPUT_STAGE_PARTITION = 'tessel-output-stage';
 
 /** Pages may always hear and see devices; controllers only where they are used. Everything else is refused. */
 export function createPermissionRule({ allowMidi = false } = {}): PermissionRule {

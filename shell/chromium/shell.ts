@@ -1,16 +1,25 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Shell, ShellOptions, UtilityProcess, WindowOptions } from '../contract';
+import type {
+  OffscreenWindow,
+  PageBridge,
+  Shell,
+  ShellOptions,
+  UtilityProcess,
+  WindowOptions,
+} from '../contract';
 import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
+import type { BrowserHost } from './browser/browserHost';
 import { createBrowsers } from './browser/browsers';
 import { hasGpu, webGpuFlags } from './browserFlags.mjs';
 import { findBrowser } from './findBrowser.mjs';
 import { pageFilesFolder } from './frames/frameFolder';
 import { createFrameSharing } from './frames/sharedTextures';
 import { createMenuActions } from './menu/menuActions';
+import { createOffscreenWindow } from './offscreen/offscreenWindow';
 import { createChannels } from './pages/channels';
-import { createLivePage } from './pages/page';
+import { createLivePage, type LivePage, type LivePageOptions } from './pages/page';
 import { createPageAddresses, EMPTY_PAGE, PAGE_HOST, PAGE_ORIGIN } from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';
 import { createPageServer } from './pages/pageServer';
@@ -46,6 +55,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   const windows = new Set<LiveWindow>();
   /** Those that only ask a question; the product knows nothing of them. */
   const boxWindows = new Set<LiveWindow>();
+  const offscreenWindows = new Set<OffscreenWindow>();
   const utilities = new Set<UtilityProcess>();
   let iconPath: string | undefined;
 
@@ -79,6 +89,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       const closing = [...windows, ...boxWindows].map((window) => window.requestClose());
       if (closing.includes(null)) return false;
       await Promise.all(closing);
+      for (const window of offscreenWindows) window.destroy();
       await browsers.idle();
       return true;
     },
@@ -100,6 +111,8 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     server,
     switches: () => [
       ...webGpuFlags(),
+      // Helpers' pages show finished pictures: composing them without a GPU would cost more than all else.
+      ...(helper !== undefined && !hasGpu() ? ['--disable-gpu-compositing'] : []),
       ...application.switches(),
       ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
     ],
@@ -118,6 +131,28 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       dialogs.showMessageBox(window, { ...box, buttons: ['OK'], defaultId: 0, cancelId: 0 }).catch(() => {});
     },
   });
+
+  const createPage = (
+    bridge: PageBridge | undefined,
+    reports: Pick<LivePageOptions, 'hear' | 'linked' | 'unlinked'>,
+  ) =>
+    createLivePage({
+      addresses,
+      channels,
+      sockets,
+      ports,
+      scripts,
+      bridge,
+      settings: () => ({ platform: identity.platform, hasGpu: hasGpu(), socketAddress }),
+      ...reports,
+    });
+
+  /** A new page can share pictures from now on, and the product hears of it. */
+  function welcome({ page, connectFrames }: LivePage, host: BrowserHost) {
+    frameSharing.follow(page.mainFrame, connectFrames, () => pageFilesFolder(host.profileFolder()));
+    page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
+    emit('page-created', page);
+  }
 
   function openLiveWindow(options: WindowOptions, linked: () => void, closed: () => void): LiveWindow {
     const isHidden = options.show === false && hasDisplay;
@@ -143,23 +178,9 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
         else boxes.hear(event);
       },
       createPage: (hear) =>
-        createLivePage({
-          addresses,
-          channels,
-          sockets,
-          ports,
-          scripts,
-          bridge: options.bridge,
-          settings: () => ({ platform: identity.platform, hasGpu: hasGpu(), socketAddress }),
-          hear,
-          linked,
-          unlinked: () => boxes.forget(made.live),
-        }),
+        createPage(options.bridge, { hear, linked, unlinked: () => boxes.forget(made.live) }),
     });
-    const { page } = made.window;
-    frameSharing.follow(page.mainFrame, made.live.connectFrames, () => pageFilesFolder(host.profileFolder()));
-    page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
-    emit('page-created', page);
+    welcome(made.live, host);
     return made;
   }
 
@@ -206,6 +227,25 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
         },
       );
       windows.add(made);
+      return made.window;
+    },
+    createOffscreenWindow(options) {
+      const host = browsers.single({
+        name: 'offscreen-browser',
+        isHeadless: true,
+        session: permissions.sessions.fromPartition(options.partition),
+      });
+      const made = createOffscreenWindow({
+        options,
+        host,
+        platform: identity.platform,
+        toServed: addresses.toServed,
+        createPage: (linked) => createPage(options.bridge, { hear() {}, linked, unlinked() {} }),
+        openFrameLine: () => frameSharing.lineOf(made.window.page.mainFrame),
+        closed: () => offscreenWindows.delete(made.window),
+      });
+      offscreenWindows.add(made.window);
+      welcome(made.live, host);
       return made.window;
     },
     getAllWindows: () => [...windows].map(({ window }) => window),

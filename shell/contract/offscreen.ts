@@ -34,6 +34,8 @@ export interface OffscreenWindowOptions {
   readonly width: number;
   readonly height: number;
   readonly bridge?: PageBridge;
+  /** The session whose rules its page is held to. */
+  readonly partition: string;
   /** False: paints come without a texture. */
   readonly useSharedTexture?: boolean;
   /** A wish: each texture says what it holds. */
@@ -50,7 +52,7 @@ export interface ConsoleMessage {
 }
 
 export type OffscreenWindowEvents = {
-  /** A finished frame. Null when there was no memory to lend, or none was wanted. */
+  /** A finished frame; null where no textures are wanted. While all of them are lent, frames are skipped. */
   paint: [texture: SharedTexture | null];
   /** However it ended; `isDestroyed()` is true by now, and no paint follows. */
   closed: [];
@@ -67,10 +69,9 @@ export interface OffscreenWindow extends Events<OffscreenWindowEvents> {
   loadURL(address: string): Promise<void>;
   /** Keeps the page; later paints have the new size. */
   setContentSize(width: number, height: number): void;
+  /** Has the page's frames painted, as its bridge gives them out. */
   startPainting(): void;
   isPainting(): boolean;
-  /** Frames beyond this rate are not painted. */
-  setFrameRate(framesPerSecond: number): void;
   /** Paints the finished frame once more, also when nothing has changed. It draws nothing. */
   invalidate(): void;
   /** Ends the page at once, asking nobody; "closed" follows. */

@@ -3,6 +3,7 @@ import type { ChannelRegistry } from './channels';
 import type { Dialogs } from './dialogs';
 import type { Displays } from './displays';
 import type { MenuItem } from './menus';
+import type { OffscreenWindow, OffscreenWindowOptions } from './offscreen';
 import type { Port } from './ports';
 import type { Clipboard, ContentTracing, PowerMonitor, PowerSaveBlocker } from './services';
 import type { PageSessions } from './sessions';
@@ -42,6 +43,8 @@ export interface Shell {
   readonly sharedTextures: SharedTextures;
   /** Returns at once; the page is loaded by `loadURL`. */
   createWindow(options: WindowOptions): AppWindow;
+  /** Returns at once, like `createWindow`. */
+  createOffscreenWindow(options: OffscreenWindowOptions): OffscreenWindow;
   /** Every window that isn't destroyed, the oldest first. */
   getAllWindows(): readonly AppWindow[];
   /** The menu people open with Alt or F10, or that the platform shows by itself. Null takes it away. */

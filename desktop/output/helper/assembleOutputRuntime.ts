@@ -335,10 +335,9 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     debugLog,
   });
 
-  function setFrameRate(window = stage.window) {
-    const rate = profile.resolveFrameRate();
-    if (window && !window.isDestroyed()) window.setFrameRate(rate);
-    nativeSinkState.appliedOsrFrameRate = rate;
+  /** The stage's page paces itself by its profile. */
+  function setFrameRate() {
+    nativeSinkState.appliedOsrFrameRate = profile.resolveFrameRate();
   }
 
   // How a configuration gets there.

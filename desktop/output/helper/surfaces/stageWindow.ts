@@ -1,5 +1,6 @@
 import type { PixelSize } from '#shared';
 import type { OffscreenWindow, OffscreenWindowOptions, PlatformName } from '#shell';
+import { OUTPUT_STAGE_PARTITION } from '../../../rules/permissions';
 
 export interface StageWindowOptions {
   readonly createOffscreenWindow: (options: OffscreenWindowOptions) => OffscreenWindow;
@@ -21,6 +22,7 @@ export function createStageWindowFactory({
     createOffscreenWindow({
       width,
       height,
+      partition: OUTPUT_STAGE_PARTITION,
       bridge: { scriptPath: preloadPath, values: { outputFramebufferPixelRatio: 1 } },
       useSharedTexture,
       ...(useSharedTexture && platform === 'win32' ? { pixelFormat: 'rgbaf16' } : {}),

@@ -76,7 +76,6 @@ export function createPlayedStage(
     },
     startPainting: () => (isPainting = true),
     isPainting: () => isPainting,
-    setFrameRate() {},
     invalidate() {},
     destroy() {
       setImmediate(() => {

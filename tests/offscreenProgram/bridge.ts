@@ -1,0 +1,11 @@
+import { page } from '#shell/page';
+
+let isStill = false;
+page.subscribe('still', () => (isStill = true));
+
+const stageBridge = {
+  isStill: () => isStill,
+  rendered: (frame: number) => page.giveFrame(document.querySelector('canvas')!, frame),
+};
+export type StageBridge = typeof stageBridge;
+page.expose('stageBridge', stageBridge);

@@ -1,0 +1,123 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { own } from './ownProcesses';
+import { until } from './tesselApp';
+
+const PROGRAM = fileURLToPath(new URL('../dist/offscreenProgram/program/main.js', import.meta.url));
+const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+
+let program: ChildProcess;
+let said: unknown[];
+
+beforeEach(async () => {
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;
+  program = own(
+    spawn(process.execPath, [PROGRAM], {
+      env: { ...env, TESSEL_TEST_USER_DATA_DIR: dataFolder },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    }),
+  );
+  const heard: unknown[] = [];
+  said = heard;
+  createInterface({ input: program.stdout! }).on('line', (line) => {
+    if (line.startsWith('@')) heard.push(JSON.parse(line.slice(1)));
+  });
+  await hear('ready');
+});
+afterEach(async () => {
+  program.stdin!.write('quit\n');
+  await until('nothing of it is left', () => listProcesses(dataFolder).length === 0);
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+const hear = (fact: string) =>
+  until(
+    `the program says "${fact}"`,
+    () => said.includes(fact) && said.splice(said.indexOf(fact), 1),
+    60_000,
+  );
+
+/** Gives what came of it, in a while. */
+async function order(line: string): Promise<unknown> {
+  const [name] = line.split(' ');
+  program.stdin!.write(`${line}\n`);
+  const isAnswer = (fact: unknown) => (fact as { order?: string }).order === name;
+  const answer = await until(`"${line}" is done`, () => said.find(isAnswer), 60_000);
+  said.splice(said.indexOf(answer), 1);
+  return (answer as { result: unknown }).result;
+}
+
+/** Running processes with this text among their arguments. */
+function listProcesses(text: string) {
+  return readdirSync('/proc').filter((entry) => {
+    try {
+      return /^\d+$/.test(entry) && readFileSync(`/proc/${entry}/cmdline`, 'utf8').includes(text);
+    } catch {
+      return false;
+    }
+  });
+}
+
+interface Look {
+  readonly width: number;
+  readonly height: number;
+  /** The first and the last one: blue, green, red and alpha. */
+  readonly pixels: readonly (readonly number[])[];
+}
+
+test('finished frames come out with exactly the pixels of the page, whatever size it takes on', async () => {
+  await order('open');
+  for (const [width, height] of [
+    [1280, 720],
+    [1920, 1080],
+    [640, 361],
+  ] as const) {
+    await order(`resize ${width}x${height}`);
+    const seen = await until('the page has that size', async () => {
+      const look = (await order('look')) as Look;
+      return look.width === width && look.height === height ? look : null;
+    });
+    const [first, last] = seen.pixels;
+    expect(first).toEqual([77, expect.any(Number), expect.any(Number), 255]);
+    expect(last).toEqual(first);
+  }
+
+  // Whoever keeps all of them stops the paints, and nothing else.
+  expect(await order('hoard 1000')).toBe(4);
+  expect(await order('count 1000')).toBeGreaterThan(0);
+
+  // Nothing moves any more, and the finished frame comes as often as it is asked for.
+  await order('still');
+  await order('count 500');
+  expect(await order('count 500')).toBe(0);
+  const looks = [];
+  for (let time = 0; time < 3; time += 1) {
+    const look = order('look');
+    await order('invalidate');
+    looks.push(String(((await look) as Look).pixels));
+  }
+  expect(new Set(looks).size).toBe(1);
+  expect(await order('count 500')).toBe(0);
+});
+
+test('a page that is frozen is ended and replaced at once', async () => {
+  await order('open');
+  await order('look');
+  const frozen = listProcesses('--type=renderer').filter((pid) => listProcesses(dataFolder).includes(pid));
+  expect(frozen.length).toBeGreaterThan(0);
+  for (const pid of frozen) process.kill(Number(pid), 'SIGSTOP');
+  await order('count 300');
+  expect(await order('count 300')).toBe(0);
+
+  await order('destroy');
+  await hear('closed');
+  expect(listProcesses(dataFolder).filter((pid) => frozen.includes(pid))).toEqual([]);
+  await order('open');
+  expect(await order('look')).toMatchObject({ width: 1280, height: 720 });
+  expect(said).toEqual([]);
+});
