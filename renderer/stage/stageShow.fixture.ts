@@ -4,6 +4,7 @@ import {
   createPortTransportManager,
   OUTPUT_PORT_CLOSE_CHANNEL,
   type OutputPortTransfer,
+  type OutputStatus,
   type PortMessage,
   type ReportedAuthoritativeStatus,
   type StagePageApi,
@@ -17,7 +18,7 @@ const adapt = (port: MessagePort, far: MessagePort) => ({
   postMessage: (message: unknown) => port.postMessage(message),
   close() {
     port.close();
-    far.dispatchEvent(new Event('close'));
+    setTimeout(() => far.dispatchEvent(new Event('close')));
   },
   start: () => port.start(),
 });
@@ -49,15 +50,18 @@ export function createShow(coordinator: Coordinator) {
       queueMicrotask(() => deliver({ key: `sink:${sink}`, role, sink, generation }, [port1]));
     },
   });
-  const demand = { tell: (_isWanted: boolean) => {} };
+  const told = { status: (_status: OutputStatus) => {}, demand: (_isWanted: boolean) => {} };
   const api: StagePageApi = {
     platform: 'darwin',
     outputFramebufferPixelRatio: 1,
     output: {
       createSinkTransport,
-      subscribeStatus: () => () => {},
+      subscribeStatus(listener) {
+        told.status = listener;
+        return () => {};
+      },
       subscribePresentationDemand(listener) {
-        demand.tell = listener;
+        told.demand = listener;
         listener(true);
         return () => {};
       },
@@ -69,12 +73,16 @@ export function createShow(coordinator: Coordinator) {
   const heard: PortMessage[] = [];
   mainWindow.addEventListener('message', ({ data }) => heard.push(data));
   mainWindow.start();
+  const say = (type: string, payload: object) => mainWindow.postMessage({ type, payload });
   let requestId = 0;
 
   return {
     api,
-    demand,
+    pushStatus: (status: OutputStatus) => told.status(status),
+    pushDemand: (isWanted: boolean) => told.demand(isWanted),
+    countPorts: () => generation,
     heard,
+    say,
     /** Takes the stage's line away, as the death of a helper's part does. */
     cut: () => coordinator.disconnectPort('sink', 'syphon'),
     bootstrap(payload = {}) {
@@ -84,12 +92,11 @@ export function createShow(coordinator: Coordinator) {
         controls,
         cameraIntent: { mode: 'automatic' },
       };
-      mainWindow.postMessage({ type: 'output-authoritative-bootstrap', payload: { ...show, ...payload } });
+      say('output-authoritative-bootstrap', { ...show, ...payload });
     },
     command(commandType: string, domain: string, payload: object) {
       requestId += 1;
-      const message = { commandType, domain, requestId, payload };
-      mainWindow.postMessage({ type: 'output-authoritative-command', payload: message });
+      say('output-authoritative-command', { commandType, domain, requestId, payload });
       return requestId;
     },
     status: () =>
