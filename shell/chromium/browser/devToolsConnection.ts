@@ -1,15 +1,21 @@
 import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
-/** What the browser reports or answers; each method has its own fields. */
-// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are the browser's, hundreds of them
-export type DevToolsRecord = Record<string, any>;
+type Commands = ProtocolMapping.Commands;
+type BrowserEvents = ProtocolMapping.Events;
 
 /** One line of commands and events: to the browser itself, or to one of its pages. */
 export interface DevToolsSession {
   /** Rejects with the browser's own message, or when the session or the browser is gone. */
-  send(method: string, params?: DevToolsRecord): Promise<DevToolsRecord>;
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...params: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']>;
   /** Gives the operation that stops listening. */
-  on(method: string, listener: (params: DevToolsRecord) => void): () => void;
+  on<Method extends keyof BrowserEvents>(
+    method: Method,
+    listener: (...params: BrowserEvents[Method]) => void,
+  ): () => void;
   /** Rejects what is still unanswered, and everything sent later. */
   end(reason: string): void;
 }
@@ -25,24 +31,23 @@ interface Message {
   id?: number;
   sessionId?: string;
   method?: string;
-  params?: DevToolsRecord;
-  result?: DevToolsRecord;
+  params?: unknown;
+  result?: unknown;
   error?: { message: string };
 }
+
+type Listener = (params: unknown) => void;
 
 export function createDevToolsConnection(toBrowser: Writable, fromBrowser: Readable): DevToolsConnection {
   const sessions = new Map<string, ReturnType<typeof createSession>>();
   let lastId = 0;
 
   function createSession(sessionId: string) {
-    const unanswered = new Map<
-      number,
-      { resolve(value: DevToolsRecord): void; reject(error: Error): void }
-    >();
-    const listeners = new Map<string, ((params: DevToolsRecord) => void)[]>();
+    const unanswered = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+    const listeners = new Map<string, Listener[]>();
     let ended: string | null = null;
     const session: DevToolsSession = {
-      send(method, params = {}) {
+      send(method, params = {} as never) {
         if (ended !== null) return Promise.reject(new Error(ended));
         const id = ++lastId;
         return new Promise((resolve, reject) => {
@@ -52,7 +57,7 @@ export function createDevToolsConnection(toBrowser: Writable, fromBrowser: Reada
         });
       },
       on(method, listener) {
-        listeners.set(method, [...(listeners.get(method) ?? []), listener]);
+        listeners.set(method, [...(listeners.get(method) ?? []), listener as Listener]);
         return () =>
           listeners.set(
             method,

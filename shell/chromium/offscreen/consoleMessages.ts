@@ -1,5 +1,5 @@
 import type { ConsoleMessage } from '../../contract';
-import type { DevToolsRecord, DevToolsSession } from '../browser/devToolsConnection';
+import type { DevToolsSession } from '../browser/devToolsConnection';
 
 const LEVELS: Readonly<Record<string, ConsoleMessage['level']>> = {
   debug: 'debug',
@@ -15,9 +15,7 @@ export function followConsole(session: DevToolsSession, hear: (message: ConsoleM
     const [place] = stackTrace?.callFrames ?? [];
     hear({
       level: LEVELS[type] ?? 'info',
-      message: (args as DevToolsRecord[])
-        .map(({ value, description }) => String(description ?? value))
-        .join(' '),
+      message: args.map(({ value, description }) => String(description ?? value)).join(' '),
       lineNumber: place?.lineNumber ?? 0,
       sourceId: place?.url ?? '',
     });

@@ -113,8 +113,8 @@ export function createLivePage(options: LivePageOptions): LivePage {
     page,
     target: () => session && { session, frameId: mainFrameId },
     edit(command) {
-      const key = { type: 'rawKeyDown', key: 'Unidentified', commands: [command] };
-      session?.send('Input.dispatchKeyEvent', key).catch(() => {});
+      const key = { key: 'Unidentified', commands: [command] };
+      session?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {});
     },
     order: links.order,
     connectFrames: links.connectFrames,

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import type { ContentTracing } from '../../contract';
-import type { DevToolsRecord, DevToolsSession } from '../browser/devToolsConnection';
+import type { DevToolsSession } from '../browser/devToolsConnection';
 
 export function createContentTracing(findBrowser: () => DevToolsSession | undefined): ContentTracing {
   const browser = () => {
@@ -16,20 +16,22 @@ export function createContentTracing(findBrowser: () => DevToolsSession | undefi
         traceConfig: {
           recordMode: 'recordUntilFull',
           traceBufferSizeInKb: bufferSizeKb,
-          includedCategories: categories,
+          includedCategories: [...categories],
         },
       });
     },
     async stop(path) {
       const session = browser();
-      const complete = new Promise<DevToolsRecord>((resolve) => {
-        const stopListening = session.on('Tracing.tracingComplete', (trace) => {
+      const complete = new Promise<string>((resolve, reject) => {
+        const stopListening = session.on('Tracing.tracingComplete', ({ stream }) => {
           stopListening();
-          resolve(trace);
+          if (stream) resolve(stream);
+          else reject(new Error('The browser did not hand out the trace.'));
         });
       });
+      complete.catch(() => {});
       await session.send('Tracing.end');
-      const { stream } = await complete;
+      const stream = await complete;
       const file = await open(path, 'w');
       try {
         for (let isWhole = false; !isWhole; ) {

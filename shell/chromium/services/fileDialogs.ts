@@ -49,14 +49,16 @@ export async function pickSavePath(
   await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
   let guid: string | null = null;
   let stopListening: (() => void)[] = [];
-  const finished = new Promise<string | null>((resolve) => {
+  const finished = new Promise<string | null>((resolve, reject) => {
     stopListening = [
       browser.on('Browser.downloadWillBegin', (download) => {
         if (download.suggestedFilename === defaultName) guid ??= download.guid;
       }),
       browser.on('Browser.downloadProgress', (download) => {
         if (download.guid !== guid || download.state === 'inProgress') return;
-        resolve(download.state === 'completed' ? download.filePath : null);
+        if (download.state === 'canceled') resolve(null);
+        else if (download.filePath) resolve(download.filePath);
+        else reject(new Error('The browser does not say where the file is to be.'));
       }),
     ];
   });
@@ -69,8 +71,9 @@ export async function pickSavePath(
       setTimeout(() => URL.revokeObjectURL(href), 60000);
     }`,
   );
-  const path = await finished;
-  for (const stop of stopListening) stop();
+  const path = await finished.finally(() => {
+    for (const stop of stopListening) stop();
+  });
   if (path !== null) await rm(path, { force: true });
   return path;
 }

@@ -1,9 +1,10 @@
+import type Protocol from 'devtools-protocol';
 import type { PageSession, PageSessions, PermissionRule } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import { PAGE_ORIGIN } from '../pages/pageAddresses';
 
 /** The browser's names for what pages may ask to use. */
-const BROWSER_PERMISSIONS: Record<string, readonly string[]> = {
+const BROWSER_PERMISSIONS: Record<string, readonly Protocol.Browser.PermissionType[]> = {
   media: ['audioCapture'],
   midi: ['midi'],
   midiSysex: ['midiSysex'],
@@ -59,7 +60,7 @@ export function createPermissions(): Permissions {
         .flatMap(([, names]) => names);
       // Everything that isn't named here is refused from then on. Writing to the clipboard after a click is what any
       // page may do, and the shell itself writes that way.
-      const permissions = [...granted, 'clipboardSanitizedWrite'];
+      const permissions: Protocol.Browser.PermissionType[] = [...granted, 'clipboardSanitizedWrite'];
       await browser.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions });
     },
   };

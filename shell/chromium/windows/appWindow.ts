@@ -87,11 +87,10 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     null,
     async () => {
       const { session, windowId } = await opening;
-      const { left, top, width, height, windowState } = (
-        await session.send('Browser.getWindowBounds', { windowId })
-      ).bounds;
+      const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+      const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds;
       // A minimised window is nowhere, and comes back to where it was.
-      return windowState === 'minimized' ? undefined : { x: left, y: top, width, height };
+      return windowState === 'minimized' ? undefined : { x, y, width, height };
     },
     () => emit('bounds-changed'),
   );
@@ -122,7 +121,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === mainFrameId) isLoading = !/sameDocument/i.test(navigationType);
     });
-    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'])
+    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'] as const)
       session.on(method, () => (isLoading = false));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
