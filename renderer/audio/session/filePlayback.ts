@@ -1,7 +1,7 @@
 import { readErrorMessage } from '#engine';
+import { assertDecodable } from './assertDecodable';
 import type { AudioOutput } from './audioOutput';
 import { createBufferPlayback } from './bufferPlayback';
-import { assertDecodable } from './decodedSize';
 import type { PcmAnalysis } from './pcmAnalysis';
 import type { PlaybackRecorder } from './playbackRecorder';
 import { createPlaybackTimeline, type HaltOptions } from './playbackTimeline';

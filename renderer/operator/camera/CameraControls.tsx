@@ -1,5 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react';
 import { CAMERA_VIEW_PRESETS, type CameraPose, type CameraViewPreset } from '#engine';
+import { useDismiss } from '../../page/useDismiss';
 import { isPhoneViewport, useViewportWidth } from '../../page/viewport';
 import { CameraButton } from './CameraButton';
 import { CameraCoordinateCapsule, type CameraCoordinateCapsuleHandle } from './CameraCoordinateCapsule';
@@ -75,27 +76,15 @@ export function CameraControls({
   }, [areViewsOpen, isTyping]);
 
   useEffect(() => {
-    if (!isHovered && !areViewsOpen) return;
-    const closeOutside = ({ target }: PointerEvent) => {
-      if (rootRef.current?.contains(target as Node)) return;
-      setIsHovered(false);
-      setAreViewsOpen(false);
+    if (!isHovered) return;
+    const leave = ({ target }: PointerEvent) => {
+      if (!rootRef.current?.contains(target as Node)) setIsHovered(false);
     };
-    window.addEventListener('pointerdown', closeOutside, true);
-    return () => window.removeEventListener('pointerdown', closeOutside, true);
-  }, [isHovered, areViewsOpen]);
+    window.addEventListener('pointerdown', leave, true);
+    return () => window.removeEventListener('pointerdown', leave, true);
+  }, [isHovered]);
 
-  useEffect(() => {
-    if (!areViewsOpen) return;
-    const closeWithEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault();
-      setAreViewsOpen(false);
-    };
-    // Before listeners that were here first: what opened last closes first.
-    document.addEventListener('keydown', closeWithEscape);
-    return () => document.removeEventListener('keydown', closeWithEscape);
-  }, [areViewsOpen]);
+  useDismiss(rootRef, { isOpen: areViewsOpen, onDismiss: () => setAreViewsOpen(false) });
 
   const lockLabel = cameraLocked ? 'Unlock camera' : 'Lock camera';
   const lockTitle = cameraLocked

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { CONTROL_SURFACES, type ControlSurface, type ControlValue } from '#engine';
 import { isPhoneViewport, useViewportWidth } from '../../page/viewport';
 import { useControlsActions, useControlsContext, useControlsSelector } from '../../state/controlsContext';
@@ -62,12 +62,7 @@ function VisibleDock({
   const wasOpened = useRef(isOpen);
   wasOpened.current ||= isOpen;
 
-  const close = useCallback(() => {
-    const hadFocus = document.activeElement?.closest('.controls-sidebar');
-    setIsOpen(false);
-    // The button is drawn again only once the sidebar is closed.
-    if (hadFocus) requestAnimationFrame(() => buttonRef.current?.focus({ preventScroll: true }));
-  }, [setIsOpen]);
+  const close = useCallback(() => setIsOpen(false), [setIsOpen]);
 
   return (
     <div className="controls-dock" data-phone={isPhone || undefined}>
@@ -86,7 +81,9 @@ function VisibleDock({
           {brandAccessory && <div className="brand-accessory">{brandAccessory}</div>}
         </>
       )}
-      {wasOpened.current && <ConnectedSidebar {...sidebar} isOpen={isOpen} onClose={close} />}
+      {wasOpened.current && (
+        <ConnectedSidebar {...sidebar} isOpen={isOpen} onClose={close} openerRef={buttonRef} />
+      )}
     </div>
   );
 }
@@ -102,7 +99,11 @@ function ConnectedSidebar({
   isOpen,
   onClose,
   ...props
-}: Omit<ControlsDockProps, 'visible' | 'brandAccessory'> & { isOpen: boolean; onClose: () => void }) {
+}: Omit<ControlsDockProps, 'visible' | 'brandAccessory'> & {
+  isOpen: boolean;
+  onClose: () => void;
+  openerRef: RefObject<HTMLElement | null>;
+}) {
   const store = useControlsContext();
   const actions = useControlsActions();
   // While closed it shows what it showed last, whatever changes: a hidden panel costs nothing.
@@ -153,6 +154,7 @@ function ConnectedSidebar({
       onChange={changeControl}
       onClose={onClose}
       onOpenFeedback={props.onOpenFeedback}
+      openerRef={props.openerRef}
       onResetAll={actions.resetControls}
       presets={{
         presets,

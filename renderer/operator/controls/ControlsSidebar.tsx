@@ -1,5 +1,6 @@
-import { type CSSProperties, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, type RefObject, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { ControlValues } from '#engine';
+import { useDismiss } from '../../page/useDismiss';
 import { dispatchUiInteraction, UI_INTERACTION_SOURCES } from '../../visualizer/loop/uiInteraction';
 import { ControlGroup } from './ControlGroup';
 import type { ControlRowsContext, ControlStatusNotes } from './ControlRow';
@@ -24,6 +25,8 @@ interface ControlsSidebarProps {
   controlStatuses?: ControlStatusNotes;
   onChange: ControlRowsContext['onChange'];
   onClose: () => void;
+  /** The button that opens it, drawn anew whenever it closes. */
+  openerRef: RefObject<HTMLElement | null>;
   onResetAll: () => void;
   onOpenFeedback?: (() => void) | null;
   footerActions: readonly FooterAction[];
@@ -53,11 +56,13 @@ export function ControlsSidebar({
   controlStatuses,
   onChange,
   onClose,
+  openerRef,
   onResetAll,
   onOpenFeedback,
   footerActions,
   presets,
 }: ControlsSidebarProps) {
+  const rootRef = useRef<HTMLElement>(null);
   const bodyRef = useRef<HTMLDivElement>(null);
   const lastScrollReport = useRef(Number.NEGATIVE_INFINITY);
   const [filter, setFilter] = useState('');
@@ -84,17 +89,12 @@ export function ControlsSidebar({
   }, [query]);
 
   const isHelpOpen = help.activeKey !== null;
-  useEffect(() => {
-    if (!isOpen) return;
-    const handleKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault();
-      if (isHelpOpen) closeHelp();
-      else onClose();
-    };
-    window.addEventListener('keydown', handleKey);
-    return () => window.removeEventListener('keydown', handleKey);
-  }, [isOpen, isHelpOpen, closeHelp, onClose]);
+  useDismiss(rootRef, {
+    isOpen,
+    openerRef,
+    closesOutside: false,
+    onDismiss: () => (isHelpOpen ? closeHelp() : onClose()),
+  });
 
   useEffect(() => {
     if (isOpen) lastScrollReport.current = Number.NEGATIVE_INFINITY;
@@ -115,7 +115,9 @@ export function ControlsSidebar({
         className="controls-sidebar"
         data-open={isOpen}
         inert={!isOpen}
+        ref={rootRef}
         style={{ '--dock-width': width } as CSSProperties}
+        tabIndex={-1}
       >
         <div className="controls-panel panel">
           <header className="controls-header">

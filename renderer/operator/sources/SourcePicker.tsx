@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { classifyAudioInputDevice } from '../../audio/deviceKinds';
 import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { useChromeVisibility } from '../../page/chromeVisibility';
-import { isTextEntryElement } from '../../page/isTextEntryElement';
+import { useDismiss } from '../../page/useDismiss';
 import { useViewportWidth } from '../../page/viewport';
 import { useAudioFileDrop } from './audioFileDrop';
 import { DropOverlay } from './DropOverlay';
@@ -19,6 +19,7 @@ import { markSourcesOpened, readSourcesOpened } from './sourcesOpened';
 import { useAppPlaybackVolume } from './useAppPlaybackVolume';
 import { useDockPresence } from './useDockPresence';
 import { useLevelMeters } from './useLevelMeters';
+import { useSourceShortcuts } from './useSourceShortcuts';
 
 export { SOURCE_PICKER_CSS };
 
@@ -154,54 +155,11 @@ export function SourcePicker() {
     if (isSheetOpen) void refreshNativeSources();
   }, [isSheetOpen, refreshNativeSources]);
 
-  useEffect(() => {
-    if (!isSheetOpen) return;
-    const closeOutside = ({ target }: PointerEvent) => {
-      if (!dockRef.current?.contains(target as Node)) closeSheet();
-    };
-    const closeWithEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault();
-      closeSheet();
-    };
-    const dock = dockRef.current;
-    window.addEventListener('pointerdown', closeOutside, true);
-    document.addEventListener('keydown', closeWithEscape);
-    return () => {
-      window.removeEventListener('pointerdown', closeOutside, true);
-      document.removeEventListener('keydown', closeWithEscape);
-      // The keyboard goes back to where it came from, unless it has gone elsewhere.
-      if (document.activeElement === document.body)
-        dock?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
-    };
-  }, [isSheetOpen, closeSheet]);
-
-  useEffect(() => {
-    const openWithKeys = (event: KeyboardEvent) => {
-      const isShortcut = event.key.toLowerCase() === 'o' && (event.ctrlKey || event.metaKey);
-      if (!isShortcut || event.altKey || event.shiftKey || isTextEntryElement(event.target as Element))
-        return;
-      event.preventDefault();
-      openFile();
-    };
-    window.addEventListener('keydown', openWithKeys);
-    return () => window.removeEventListener('keydown', openWithKeys);
-  }, [openFile]);
-
-  const isFileSource = sourceSession.kind === 'file' && isAudioLoaded;
-  const { toggleMuted } = playbackVolume;
-  useEffect(() => {
-    if (!isFileSource) return;
-    const muteWithKey = (event: KeyboardEvent) => {
-      if (event.key.toLowerCase() !== 'm' || event.repeat) return;
-      if (event.metaKey || event.ctrlKey || event.altKey || isTextEntryElement(event.target as Element))
-        return;
-      event.preventDefault();
-      toggleMuted();
-    };
-    window.addEventListener('keydown', muteWithKey);
-    return () => window.removeEventListener('keydown', muteWithKey);
-  }, [isFileSource, toggleMuted]);
+  useDismiss(dockRef, { isOpen: isSheetOpen, onDismiss: closeSheet });
+  useSourceShortcuts({
+    openFile,
+    toggleMuted: sourceSession.kind === 'file' && isAudioLoaded ? playbackVolume.toggleMuted : null,
+  });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what had the focus may have gone with these
   useEffect(readFocus, [readFocus, view, pill.variant, pill.action]);

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
+import { useDismiss } from '../../page/useDismiss';
 import { SOURCE_PICKER_ICONS, type VolumeLevel } from './icons';
 import type { AppPlaybackVolume } from './useAppPlaybackVolume';
 
@@ -61,24 +62,7 @@ export function VolumePopover({ playbackVolume, open, onOpenChange }: VolumePopo
     return () => root.removeEventListener('wheel', turn);
   }, []);
 
-  useEffect(() => {
-    if (!open) return;
-    const close = () => latestRef.current.onOpenChange(false);
-    const closeOutside = ({ target }: PointerEvent) => {
-      if (!rootRef.current?.contains(target as Node)) close();
-    };
-    const closeWithEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault();
-      close();
-    };
-    window.addEventListener('pointerdown', closeOutside, true);
-    document.addEventListener('keydown', closeWithEscape);
-    return () => {
-      window.removeEventListener('pointerdown', closeOutside, true);
-      document.removeEventListener('keydown', closeWithEscape);
-    };
-  }, [open]);
+  useDismiss(rootRef, { isOpen: open, onDismiss: () => onOpenChange(false) });
 
   const label = muted ? 'Unmute app playback' : 'Mute app playback';
   return (
@@ -88,8 +72,9 @@ export function VolumePopover({ playbackVolume, open, onOpenChange }: VolumePopo
       onBlur={({ relatedTarget }) => {
         if (!rootRef.current?.contains(relatedTarget)) onOpenChange(false);
       }}
-      onFocus={({ target }) => {
-        if (target.matches(':focus-visible')) show();
+      onFocus={({ target, relatedTarget }) => {
+        // What has just been closed gives the focus back from nowhere, and stays closed.
+        if (relatedTarget && target.matches(':focus-visible')) show();
       }}
       onPointerEnter={({ pointerType }) => {
         if (pointerType === 'mouse') show();

@@ -21,7 +21,7 @@ import {
   resolveStepCompensation,
   type VolumeShape,
 } from '#engine';
-import type { OutputMode } from '#shared';
+import { normalizeOutputMode, type OutputMode } from '#shared';
 import { type AuditSettings, readAuditSettings } from '../../state/auditSettings';
 import { applyOutputTopology, setPostBloomUniforms } from '../post/outputTopology';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
@@ -119,7 +119,6 @@ export interface ControlApplication {
 }
 
 const BLACK = '#000000';
-const normalizeOutputMode = (mode: unknown): OutputMode => (mode === 'transparent' ? mode : 'opaque');
 const isBloomAllowed = ({ renderProfileRef }: SurfaceOutput) =>
   renderProfileRef.current?.bloomAllowed !== false;
 const toHex = (color: Color) => `#${color.getHexString()}`;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { MenuItem } from '#shell';
-import { createDesktopMenuTemplate } from './applicationMenu';
+import { createDesktopMenuTemplate } from './desktopMenuTemplate';
 
 const actions = {
   onOpenLegal: vi.fn(),

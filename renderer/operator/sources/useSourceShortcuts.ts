@@ -1,0 +1,33 @@
+import { useEffect, useRef } from 'react';
+import { isTextEntryElement } from '../../page/isTextEntryElement';
+
+/** What the source's keys do. */
+export interface SourceShortcuts {
+  /** Ctrl or Command with O. */
+  readonly openFile: () => void;
+  /** M; null while there is nothing to mute. */
+  readonly toggleMuted: (() => void) | null;
+}
+
+/** The dock's keyboard shortcuts, which are left to whoever types a text. */
+export function useSourceShortcuts(shortcuts: SourceShortcuts): void {
+  const latest = useRef(shortcuts);
+  latest.current = shortcuts;
+  useEffect(() => {
+    const findAction = ({ key, ctrlKey, metaKey, altKey, shiftKey, repeat }: KeyboardEvent) => {
+      const { openFile, toggleMuted } = latest.current;
+      const hasCommand = ctrlKey || metaKey;
+      if (altKey) return null;
+      if (key.toLowerCase() === 'o') return hasCommand && !shiftKey ? openFile : null;
+      return key.toLowerCase() === 'm' && !hasCommand && !repeat ? toggleMuted : null;
+    };
+    const handleKey = (event: KeyboardEvent) => {
+      const act = findAction(event);
+      if (!act || isTextEntryElement(event.target as Element)) return;
+      event.preventDefault();
+      act();
+    };
+    window.addEventListener('keydown', handleKey);
+    return () => window.removeEventListener('keydown', handleKey);
+  }, []);
+}

@@ -1,0 +1,78 @@
+import { type RefObject, useEffect, useRef } from 'react';
+
+/** Something that people open and close again: a sheet, a sidebar, a dialog. */
+export interface DismissOptions {
+  readonly isOpen: boolean;
+  readonly onDismiss: () => void;
+  /** A click outside of the root closes it. True by default. */
+  readonly closesOutside?: boolean;
+  /** Nothing else can be used meanwhile, so Tab stays inside. */
+  readonly isModal?: boolean;
+  /** Gets the focus back where the button that opened it is drawn anew. Else whatever had it. */
+  readonly openerRef?: RefObject<HTMLElement | null>;
+}
+
+const FOCUSABLE =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
+
+/** What is open now, the newest last: it closes first. */
+const opened: { dismiss: () => void }[] = [];
+
+function dismissNewest(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.defaultPrevented) return;
+  event.preventDefault();
+  opened.at(-1)?.dismiss();
+}
+
+function holdTab(event: KeyboardEvent, root: HTMLElement): void {
+  if (event.key !== 'Tab') return;
+  const places = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((place) =>
+    place.checkVisibility(),
+  );
+  const [from, to] = event.shiftKey ? [places[0], places.at(-1)] : [places.at(-1), places[0]];
+  const isInside = root.contains(document.activeElement) && document.activeElement !== root;
+  if (isInside && document.activeElement !== from) return;
+  event.preventDefault();
+  (to ?? root).focus();
+}
+
+/**
+ * Closes what is open with Escape or a click outside, and looks after the keyboard: where the focus would be lost it
+ * goes to the root, which needs a `tabIndex` for that, and it returns to where it came from.
+ */
+export function useDismiss(
+  rootRef: RefObject<HTMLElement | null>,
+  { isOpen, onDismiss, closesOutside = true, isModal = false, openerRef }: DismissOptions,
+): void {
+  const latest = useRef(onDismiss);
+  latest.current = onDismiss;
+
+  useEffect(() => {
+    if (!isOpen) return;
+    const root = rootRef.current;
+    const before = document.activeElement;
+    const entry = { dismiss: () => latest.current() };
+    const closeOutside = ({ target }: PointerEvent) => {
+      if (!rootRef.current?.contains(target as Node)) entry.dismiss();
+    };
+    const keepInside = (event: KeyboardEvent) => {
+      if (opened.at(-1) === entry && rootRef.current) holdTab(event, rootRef.current);
+    };
+    if (opened.length === 0) window.addEventListener('keydown', dismissNewest);
+    opened.push(entry);
+    if (closesOutside) window.addEventListener('pointerdown', closeOutside, true);
+    if (isModal) window.addEventListener('keydown', keepInside, true);
+    if (isModal ? !root?.contains(before) : before === document.body) root?.focus({ preventScroll: true });
+
+    return () => {
+      opened.splice(opened.indexOf(entry), 1);
+      if (opened.length === 0) window.removeEventListener('keydown', dismissNewest);
+      window.removeEventListener('pointerdown', closeOutside, true);
+      window.removeEventListener('keydown', keepInside, true);
+      const { activeElement } = document;
+      if (activeElement !== document.body && !root?.contains(activeElement)) return;
+      const opener = openerRef?.current ?? (before as HTMLElement | null);
+      if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true });
+    };
+  }, [isOpen, closesOutside, isModal, rootRef, openerRef]);
+}
