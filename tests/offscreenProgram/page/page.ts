@@ -4,7 +4,7 @@ declare const stageBridge: StageBridge;
 
 // Paints its own number in the colour of each frame, over exactly the window's pixels.
 const canvas = document.querySelector('canvas')!;
-const context = canvas.getContext('2d')!;
+const gl = canvas.getContext('webgl2', { alpha: false })!;
 let frame = 0;
 
 function draw() {
@@ -13,8 +13,8 @@ function draw() {
     canvas.height = innerHeight;
   }
   frame += 1;
-  context.fillStyle = `rgb(${frame % 256} ${Math.floor(frame / 256) % 256} 77)`;
-  context.fillRect(0, 0, canvas.width, canvas.height);
+  gl.clearColor((frame % 256) / 255, (Math.floor(frame / 256) % 256) / 255, 77 / 255, 1);
+  gl.clear(gl.COLOR_BUFFER_BIT);
   stageBridge.rendered(frame);
   if (!stageBridge.isStill()) requestAnimationFrame(draw);
 }

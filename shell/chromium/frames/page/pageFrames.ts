@@ -22,7 +22,7 @@ export interface PageFrames {
   /** The main process wants to share pictures from now on, and waits there. */
   connect(address: string): void;
   receive(receiver: Receiver): void;
-  /** Gives out what a canvas shows now. Nothing happens while nobody wants it, or all memory for it is in use. */
+  /** Gives out what a canvas shows now, unless nobody wants it or all memory for it is in use; and again when asked. */
   give(canvas: HTMLCanvasElement | OffscreenCanvas, note?: unknown): void;
 }
 
@@ -35,7 +35,8 @@ export interface PageFramesOptions {
 export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): PageFrames {
   let worker: Worker | null = null;
   let receiver: Receiver | null = null;
-  let last: Parameters<PageFrames['give']> | null = null;
+  /** Kept for another time: most canvases can't be read any more once they are on the screen. */
+  let last: { readonly frame: VideoFrame; readonly note: unknown } | null = null;
   const tell = (message: FromPage, transfer: Transferable[] = []) => worker?.postMessage(message, transfer);
 
   function lend({ id, bytes, width, height }: ToPage & { kind: 'show' }): ReceivedTexture {
@@ -72,12 +73,11 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     };
   }
 
-  const give = (...picture: Parameters<PageFrames['give']>) => {
-    last = picture;
-    if (!worker) return;
-    const frame = new VideoFrame(picture[0], { timestamp: 0 });
-    tell({ kind: 'frame', frame, note: picture[1] }, [frame]);
-  };
+  function giveLast() {
+    if (!last || !worker) return;
+    const frame = last.frame.clone();
+    tell({ kind: 'frame', frame, note: last.note }, [frame]);
+  }
 
   return {
     connect(address) {
@@ -85,7 +85,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
       worker = new Worker(workerAddress, { name: 'frames' });
       worker.addEventListener('message', ({ data }: MessageEvent<ToPage>) => {
         if (data.kind === 'repeat') {
-          if (last) give(...last);
+          giveLast();
           return;
         }
         const texture = lend(data);
@@ -97,6 +97,10 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     receive(next) {
       receiver = next;
     },
-    give,
+    give(canvas, note) {
+      last?.frame.close();
+      last = { frame: new VideoFrame(canvas, { timestamp: 0 }), note };
+      giveLast();
+    },
   };
 }
