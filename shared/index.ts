@@ -3,6 +3,7 @@
 export * from './automation';
 export * from './capture';
 export * from './desktop';
+export * from './desktopApi';
 export * from './monitor';
 export * from './output';
 export * from './pageContract';

@@ -116,6 +116,7 @@ const TARGETS = [
       }),
       classicScript('desktop/bridges', 'desktop/bridges/main.ts'),
       classicScript('desktop/bridges', 'desktop/bridges/display.ts'),
+      classicScript('desktop/bridges', 'desktop/bridges/stage.ts'),
       ...shellScripts('desktop'),
     ],
   },

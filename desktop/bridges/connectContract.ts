@@ -11,7 +11,8 @@ export function connectContract<Operations>(
   const connect = ({ asks, tells, hears }: Entry) => {
     if (asks !== undefined) return (...args: unknown[]) => invoke(asks, ...args);
     if (tells !== undefined) return (...args: unknown[]) => send(tells, ...args);
-    return (listener: (payload: unknown) => void) => subscribe(hears!, (payload) => listener(payload));
+    return (listener: (payload: unknown) => void) =>
+      typeof listener === 'function' ? subscribe(hears!, (payload) => listener(payload)) : () => {};
   };
   return Object.fromEntries(
     Object.entries<Entry>(contract).map(([name, entry]) => [name, connect(entry)]),

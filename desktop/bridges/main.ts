@@ -4,6 +4,7 @@ import { CLIPBOARD, type DesktopApi, FILES, WINDOW } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
+import { createOutputBridge } from './outputBridge';
 
 const files = connectContract(page, FILES);
 const windowControls = createDesktopWindowController(connectContract(page, WINDOW));
@@ -15,6 +16,7 @@ const desktopApi = {
   platform: page.platform,
   windowControls,
   clipboard: connectContract(page, CLIPBOARD),
+  output: createOutputBridge(page),
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

@@ -329,10 +329,10 @@ export function createStageSession({
   }
 
   /** The coordinator has lost a session that this page believes in: its line is dead without having closed. */
-  function followOutputStatus(status: OutputStatus) {
+  function followOutputStatus(status: OutputStatus | null) {
     const own = readOutputSinkStatuses(status)?.[sink];
     const isLost =
-      status.authoritativeSessionMode === 'external-helper' &&
+      status?.authoritativeSessionMode === 'external-helper' &&
       status.runtimeAuthorityHost === 'helper-process' &&
       status.rendererEligible === true &&
       own?.connected === false &&

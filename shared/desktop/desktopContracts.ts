@@ -1,5 +1,5 @@
 import type { PageContract } from '../pageContract';
-import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from './desktopApi';
+import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from './desktopRecords';
 
 // What the main window's page may ask about the desktop itself. Contracts of other subjects stand beside their records.
 

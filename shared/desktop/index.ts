@@ -1,4 +1,4 @@
-export * from './desktopApi';
 export * from './desktopContracts';
 export * from './desktopPublicConfig';
+export * from './desktopRecords';
 export * from './makerAddresses';

@@ -17,5 +17,5 @@ export * from './outputStatusReaders';
 export * from './performAvailability';
 export * from './programOutputSelection';
 export * from './stageRuntimeStatus';
-export { normalizeStatusFrameSize, normalizeStatusText } from './statusFields';
+export * from './statusFields';
 export * from './structureExportSettings';

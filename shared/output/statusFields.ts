@@ -19,6 +19,11 @@ export function readCount(value: unknown): number | null {
   return Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : null;
 }
 
+/** A duration, a rate or a time: never negative. */
+export function readMeasure(value: unknown): number | null {
+  return Number.isFinite(value) && (value as number) >= 0 ? (value as number) : null;
+}
+
 export function readRecord(value: unknown): Readonly<Record<string, unknown>> | null {
   return isRecord(value) ? value : null;
 }

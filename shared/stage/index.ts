@@ -10,6 +10,7 @@ export {
   type RequestedLiveSelection,
 } from './liveSelection';
 export * from './liveTransition';
+export * from './outputBridge';
 export * from './portProtocol';
 export * from './portTransport';
 export * from './sourceReplayCache';

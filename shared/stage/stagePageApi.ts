@@ -8,7 +8,7 @@ export interface StagePageApi {
   /** Device pixels for each layout pixel of what the page hands on; above 0. */
   readonly outputFramebufferPixelRatio: number;
   readonly output: Pick<PortTransportManager, 'createSinkTransport'> & {
-    subscribeStatus(listener: (status: OutputStatus) => void): () => void;
+    subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
     /** Tells at once, and with every change, whether anybody sees what the page draws. */
     subscribePresentationDemand(listener: (isWanted: boolean) => void): () => void;
   };

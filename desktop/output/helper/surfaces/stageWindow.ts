@@ -1,4 +1,4 @@
-import type { PixelSize } from '#shared';
+import { OUTPUT_STAGE_FRAMEBUFFER_PIXEL_RATIO_ARGUMENT_PREFIX, type PixelSize } from '#shared';
 import type { OffscreenWindow, OffscreenWindowOptions, PlatformName } from '#shell';
 import { OUTPUT_STAGE_PARTITION } from '../../../rules/permissions';
 
@@ -23,7 +23,10 @@ export function createStageWindowFactory({
       width,
       height,
       partition: OUTPUT_STAGE_PARTITION,
-      bridge: { scriptPath: preloadPath, values: { outputFramebufferPixelRatio: 1 } },
+      bridge: {
+        scriptPath: preloadPath,
+        arguments: [`${OUTPUT_STAGE_FRAMEBUFFER_PIXEL_RATIO_ARGUMENT_PREFIX}1`],
+      },
       useSharedTexture,
       ...(useSharedTexture && platform === 'win32' ? { pixelFormat: 'rgbaf16' } : {}),
     });

@@ -24,18 +24,3 @@ export interface DesktopWindowControls {
   /** While a show is on air, the operator is asked before the window closes or the application quits. */
   setShowOnAir(onAir: boolean): void;
 }
-
-/**
- * The main window's only way to the main process: the one record that the desktop places in the page, as the
- * global `desktopApi`, before any page script runs. A page outside the desktop, as in tests, has none.
- */
-export interface DesktopApi {
-  /** Asks the user for one audio file; its path, or null when the user cancels. */
-  openFile(): Promise<string | null>;
-  demoAudio: { readFile(): Promise<DemoAudioFile> };
-  devPerfProbeEnabled: boolean;
-  /** The platform that the application runs as: "darwin", "win32" or "linux". */
-  platform: string;
-  windowControls: DesktopWindowControls;
-  clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
-}

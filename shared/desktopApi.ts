@@ -1,0 +1,18 @@
+import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
+import type { OutputBridge } from './stage/outputBridge';
+
+/**
+ * The main window's only way to the main process: the one record that the desktop places in the page, as the
+ * global `desktopApi`, before any page script runs. A page outside the desktop, as in tests, has none.
+ */
+export interface DesktopApi {
+  /** Asks the user for one audio file; its path, or null when the user cancels. */
+  openFile(): Promise<string | null>;
+  demoAudio: { readFile(): Promise<DemoAudioFile> };
+  devPerfProbeEnabled: boolean;
+  /** The platform that the application runs as: "darwin", "win32" or "linux". */
+  platform: string;
+  windowControls: DesktopWindowControls;
+  clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
+  output: OutputBridge;
+}
