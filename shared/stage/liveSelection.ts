@@ -21,7 +21,8 @@ export type CanonicalLiveSelection = (DeviceChoice | NativeLiveInputSelection) &
 
 /** The live source that was asked for. Of a device, null leaves a field open. */
 export type RequestedLiveSelection =
-  (DeviceChoice & AnalysisChoice<null>) | (NativeLiveInputSelection & AnalysisChoice);
+  | (Omit<DeviceChoice, 'deviceLabel'> & { readonly deviceLabel?: string } & AnalysisChoice<null>)
+  | (NativeLiveInputSelection & AnalysisChoice);
 
 type Loose = Readonly<Record<string, unknown>>;
 

@@ -27,12 +27,13 @@ export interface StageBootstrapAck extends StageBootstrap {
 export interface OutputAuthoritativeBootstrap {
   readonly authorityMode: OutputAuthorityMode;
   readonly performerActive: boolean;
-  readonly renderMode: 'local-presented' | 'preview-presented';
+  /** As the output status names it. */
+  readonly renderMode: string;
   readonly viewSurfaceKind: 'local-render' | 'preview';
   readonly runtimeAuthorityHost: RuntimeAuthorityHost;
   readonly resolvedRenderProfile: RenderQualityProfile | null;
   readonly config: {
-    readonly resolutionPreset: OutputResolutionPresetKey;
+    readonly resolutionPreset: OutputResolutionPresetKey | null;
     readonly frameSize: FrameSize | null;
     readonly resolvedRenderProfile: RenderQualityProfile | null;
   };
