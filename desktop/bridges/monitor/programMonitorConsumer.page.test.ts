@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest';
 import type { MonitorDelivery, MonitorState } from '#shared';
 import type { ReceivedTexture, TexturePicture } from '#shell/page';
 import { createProgramMonitorConsumer } from './programMonitorConsumer';
@@ -7,7 +7,7 @@ import { createProgramMonitorConsumer } from './programMonitorConsumer';
 interface Renderer {
   loseDevice(): void;
   readonly drawings: { finish(error?: Error): void; readonly lease: MonitorDelivery }[];
-  readonly dispose: ReturnType<typeof vi.fn>;
+  readonly dispose: Mock<() => void>;
 }
 
 let renderers: Renderer[];
@@ -49,7 +49,7 @@ beforeEach(() => {
       },
     },
     createRenderer(_canvas, loseDevice) {
-      const renderer: Renderer = { loseDevice, drawings: [], dispose: vi.fn() };
+      const renderer: Renderer = { loseDevice, drawings: [], dispose: vi.fn<() => void>() };
       renderers.push(renderer);
       return {
         dispose: renderer.dispose,

@@ -9,10 +9,7 @@ import {
 } from './programMonitorHost';
 
 /** How the host reaches the helper that makes its pictures. */
-export type ProducerLine = Pick<
-  ProgramMonitorHostOptions<ChildProcess>,
-  'invokeProducer' | 'notifyProducer'
->;
+export type ProducerLine = Pick<ProgramMonitorHostOptions<ChildProcess>, 'invokeProducer' | 'notifyProducer'>;
 
 /** The preview in the main window. The output module is loaded for its first picture, and never without a helper. */
 export function createMainWindowMonitor(
