@@ -17,9 +17,9 @@ import {
 } from '#shared';
 import type { AppWindow, ChannelRegistry, Frame } from '#shell';
 import { pushTo } from '../../rules/serveContract';
+import type { ProducerCommand } from './monitorReconciler';
 import {
   createProgramMonitorHost,
-  type ProducerCommand,
   type ProgramMonitorHost,
   type ProgramMonitorHostOptions,
 } from './programMonitorHost';
