@@ -1,5 +1,4 @@
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
-import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
 
 /**
@@ -15,6 +14,5 @@ export interface DesktopApi {
   platform: string;
   windowControls: DesktopWindowControls;
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
-  /** What people see of the program outputs, and the program itself in a canvas. */
-  output: OutputBridge & { programMonitor: ProgramMonitor };
+  output: OutputBridge;
 }

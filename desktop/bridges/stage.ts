@@ -2,9 +2,4 @@
 import { page } from '#shell/page';
 import { createStagePageBridge } from './stagePageBridge';
 
-/** Where the page can't be read from the canvas that it draws on, it shows each finished frame on another one. */
-const findProgramCanvas = () =>
-  document.querySelector<HTMLCanvasElement>('[data-testid="windows-output-compositor-canvas"]') ??
-  document.querySelector('canvas');
-
-page.expose('desktopApi', { ...createStagePageBridge(page, findProgramCanvas) });
+page.expose('desktopApi', { ...createStagePageBridge(page) });

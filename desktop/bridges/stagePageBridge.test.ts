@@ -10,7 +10,6 @@ function fakePage(startArguments: readonly string[] = []) {
     arguments: startArguments,
     invoke: vi.fn(async () => null),
     send: vi.fn(),
-    giveFrame: vi.fn(),
     subscribe(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void) {
       listeners.set(channel, listener);
       return () => {
@@ -23,7 +22,7 @@ function fakePage(startArguments: readonly string[] = []) {
 
 test('a stage presents its frames until nobody is shown them', () => {
   const page = fakePage();
-  const { output } = createStagePageBridge(page, () => null);
+  const { output } = createStagePageBridge(page);
   const heard: boolean[] = [];
   output.subscribePresentationDemand('nobody' as never)();
   const stop = output.subscribePresentationDemand((isDemanded) => heard.push(isDemanded));
@@ -39,17 +38,6 @@ test('a stage presents its frames until nobody is shown them', () => {
   ]);
 });
 
-test('a finished frame leaves the page with its report, and with nothing else', () => {
-  const page = fakePage();
-  const canvas = {} as HTMLCanvasElement;
-  const { output } = createStagePageBridge(page, () => canvas);
-  const transport = output.createSinkTransport('syphon');
-  transport.postMessage({ type: 'stage-ready', payload: null });
-  expect(page.giveFrame).not.toHaveBeenCalled();
-  transport.postMessage({ type: 'stage-rendered', payload: null });
-  expect(page.giveFrame.mock.calls).toEqual([[canvas]]);
-});
-
 const ratio = '--tessel-output-framebuffer-pixel-ratio=';
 test.each([
   [[`${ratio}1.5`], 1.5],
@@ -60,9 +48,7 @@ test.each([
   [[`${ratio}two`], 1],
   [[], 1],
 ])('a stage started with %j has a pixel ratio of %f', (startArguments, expected) => {
-  expect(createStagePageBridge(fakePage(startArguments), () => null).outputFramebufferPixelRatio).toBe(
-    expected,
-  );
+  expect(createStagePageBridge(fakePage(startArguments)).outputFramebufferPixelRatio).toBe(expected);
 });
 
 test('the main window asks by the channels that outputs answer', async () => {

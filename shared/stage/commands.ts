@@ -54,11 +54,10 @@ export interface CameraCommandPayload {
   readonly transient?: true;
 }
 
-export type StageOutputConfig = Pick<
-  OutputConfig,
-  'previewEnabled' | 'resolutionPreset' | 'qualityPreset' | 'customTargetFps'
-> & {
+/** The output's settings, as far as the stage goes by them. */
+export type StageOutputConfig = Pick<OutputConfig, 'previewEnabled' | 'qualityPreset' | 'customTargetFps'> & {
   readonly enabledSinks: readonly OutputSink[];
+  readonly resolutionPreset: OutputConfig['resolutionPreset'] | null;
   readonly resolvedRenderProfile: RenderQualityProfile | null;
 };
 

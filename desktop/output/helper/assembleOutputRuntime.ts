@@ -98,8 +98,7 @@ export interface OutputRuntimeOptions {
     ): Promise<MonitorCapabilityTransport>;
     onPresented(token: ProgramDeliveryToken): void;
     onStatusChange(): void;
-    /** The stage must follow the screen's new measures. */
-    onGeometryChanged(request: { isCurrent(): boolean }): Promise<void>;
+    onGeometryChanged(request: { isCurrent(): boolean }): void;
   }): DisplayOutput;
   /** The main window's preview, which lives in the main process. */
   readonly monitor: Consumer;
@@ -148,10 +147,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     resolveCurrentAuthoritativeStatus(stageReport.authoritativeStatus, nativeSinkState.sessionId);
   const isStagePage = (sink: unknown, page: Page) =>
     sink === outputBackend && page === native.getCurrentStageWebContents();
-  /** The stage keeps to its profile's rate by itself. */
-  const noteFrameRate = () => {
-    nativeSinkState.appliedOsrFrameRate = profile.resolveFrameRate();
-  };
   const emitStatusChange = () => lifecycle.emitStatusChange();
 
   // What is possible here, and how the program is to be rendered.
@@ -234,7 +229,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       (await backend.importNativeOutputModule()).createMonitorCapabilityTransport(request),
     onPresented: (token) => programDelivery.noteDeliveredFrame(token),
     onStatusChange: emitStatusChange,
-    onGeometryChanged: (request) => orchestration.syncNativeOutputState(request),
+    onGeometryChanged: (request) => void orchestration.syncNativeOutputState(request).catch(() => {}),
   });
 
   // From the stage's finished frame to whoever takes the program.
@@ -329,7 +324,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     syncNativePublisher,
     clearCoordinatorSink: () => coordinator.clearSink(outputBackend),
     programDelivery,
-    syncOsrWindowFrameRate: noteFrameRate,
+    syncOsrWindowFrameRate: setFrameRate,
     syncNativeOutputState: () => orchestration.syncNativeOutputState(),
     runUnsafeOutputWork,
     getNativeOutputError,
@@ -339,6 +334,11 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     readStagePerfMetrics: () => native.getCurrentStageWebContents()?.run(readStagePerfMetrics) ?? null,
     debugLog,
   });
+
+  /** The stage's page paces itself by its profile. */
+  function setFrameRate() {
+    nativeSinkState.appliedOsrFrameRate = profile.resolveFrameRate();
+  }
 
   // How a configuration gets there.
   const orchestration = createNativeOrchestrationRuntime({
@@ -386,7 +386,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       isNativeOutputStateOwed: orchestration.isNativeOutputStateOwed,
       waitForNativePublication: sessions.waitForNativePublication,
       syncProgramPresentationDemand: native.presentationDemand.sync,
-      syncOsrWindowFrameRate: noteFrameRate,
+      syncOsrWindowFrameRate: setFrameRate,
       isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
       isNativeOutputStageActive: native.isNativeOutputStageActive,
       shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,

@@ -54,7 +54,6 @@ function createBus(storedBound?: string) {
     readAuthority: () => authority,
     onLatestRequests: () => {},
     onStageStatus,
-    onStageTelemetry: () => {},
     publishMetrics: (fields) => Object.assign(metrics, fields),
     requestIdStorage: {
       getItem: (key) => stored.get(key) ?? null,

@@ -63,7 +63,6 @@ export interface AuthoritativeCommandBusOptions {
   readonly onLatestRequests: (requests: LatestAuthoritativeRequests) => void;
   /** Hears of a status only when it says something new. */
   readonly onStageStatus: (status: ReportedAuthoritativeStatus | null) => void;
-  readonly onStageTelemetry: (telemetry: StageTelemetryReport | null) => void;
   readonly publishMetrics: (fields: OutputMetrics, options?: OutputMetricsEventOptions) => unknown;
   readonly requestIdStorage?: RequestIdStorage | null;
 }
@@ -110,7 +109,6 @@ export function createAuthoritativeCommandBus({
   readAuthority,
   onLatestRequests,
   onStageStatus,
-  onStageTelemetry,
   publishMetrics,
   requestIdStorage,
 }: AuthoritativeCommandBusOptions): AuthoritativeCommandBus {
@@ -140,7 +138,6 @@ export function createAuthoritativeCommandBus({
 
   function setTelemetry(next: StageTelemetryReport | null, options?: OutputMetricsEventOptions) {
     telemetry = next;
-    onStageTelemetry(next);
     publish({ authoritativeStageTelemetry: next }, options);
   }
 
@@ -330,7 +327,6 @@ export function createAuthoritativeCommandBus({
       telemetry = null;
       latencies.clear();
       onStageStatus(null);
-      onStageTelemetry(null);
       publish({ authoritativeStageStatus: null, authoritativeStageTelemetry: null });
     },
   };

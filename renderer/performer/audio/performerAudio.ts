@@ -1,0 +1,242 @@
+import {
+  isNativeCaptureSelection,
+  type LiveInputRuntimeStatus,
+  type LiveInputSelection,
+  type NativeLiveInputSelection,
+  normalizeLiveInputRuntimeStatus,
+  normalizeLiveInputSelection,
+} from '#engine';
+import {
+  type AuthoritativeRequestRecord,
+  acceptConcreteAuthoritativeStatus,
+  type CanonicalAuthoritativeStatus,
+  type CanonicalLivePhase,
+  type CanonicalLiveSelection,
+  type RequestedLiveSelection,
+  resolveLiveRuntimePhase,
+} from '#shared';
+import type { MicPermissionState } from '../../audio/runtime/audioRuntimeContexts';
+import type { LiveInputStartOptions } from '../bootstrap/liveInputIntent';
+import type { AuthoritativeSessionHealth } from '../status/sessionHealth';
+
+export type AuthoritativeOutputPhase = 'disabled' | 'failed' | 'recovering' | 'booting' | 'ready';
+
+/** Whether a start or a stop is still on its way to the stage. */
+export interface PendingLiveToggle {
+  readonly desiredActive: boolean;
+  readonly requestedLiveInputSelection?: RequestedLiveSelection | null;
+}
+
+export interface LiveInputActions {
+  /** The request that was sent, or null when the stage couldn't be asked. */
+  startLiveInput(options?: LiveInputStartOptions): Promise<AuthoritativeRequestRecord | null>;
+  stopLiveInput(): Promise<AuthoritativeRequestRecord | null>;
+}
+
+/** The show's live input, as the performer's interface shows and works it. */
+export interface AuthoritativePerformerAudio {
+  readonly enabled: boolean;
+  /** The stage may own the live input. */
+  readonly liveInputAuthorityAvailable: boolean;
+  /** The stage owns it now. */
+  readonly liveInputAuthorityActive: boolean;
+  readonly outputPhase: AuthoritativeOutputPhase;
+  readonly livePhase: CanonicalLivePhase;
+  /** Names the present live run; null unless the show is live. */
+  readonly liveRequestId: number | null;
+  readonly canStartLive: boolean;
+  readonly canStopLive: boolean;
+  readonly uiRuntimeStatus: LiveInputRuntimeStatus;
+  /** The application or system that the stage captures. */
+  readonly liveInputSelection: NativeLiveInputSelection | null;
+  readonly selectedDeviceId: string | null;
+  readonly selectedLiveInputKind: string | null;
+  readonly startLiveInput: LiveInputActions['startLiveInput'] | null;
+  readonly stopLiveInput: LiveInputActions['stopLiveInput'] | null;
+}
+
+/** All of the stage's status that bears on its live input; the rest changes with every frame. */
+export type StageLiveStatus = Pick<
+  CanonicalAuthoritativeStatus,
+  'sinkSessionId' | 'phase' | 'bootstrapApplied' | 'authoritativeReady' | 'canonicalLive' | 'error'
+>;
+type MaybeStatus = StageLiveStatus | null | undefined;
+type AnySelection = CanonicalLiveSelection | RequestedLiveSelection | null | undefined;
+
+const RUNNING_PHASES: readonly unknown[] = ['starting', 'live', 'stopping'];
+
+function isNative(selection: AnySelection): boolean {
+  return isNativeCaptureSelection(selection as LiveInputSelection | null | undefined);
+}
+
+/**
+ * Whether the stage's own word makes this a failure. A show that runs goes on when something beside it was refused, as
+ * a capture setting may be.
+ */
+function hasStageFailed(status: MaybeStatus): boolean {
+  if (!status || (status.phase !== 'error' && !status.error)) return false;
+  const isRunning = RUNNING_PHASES.includes(status.canonicalLive?.phase);
+  return !(isRunning && status.error && status.error.domain !== 'liveInputToggle');
+}
+
+/** Another program's sound that couldn't be captured: the output is well, and the operator may try again. */
+export function isRecoverableNativeLiveError(status: MaybeStatus): boolean {
+  return (
+    isNative(status?.canonicalLive?.requestedSelection) &&
+    status?.canonicalLive.phase === 'error' &&
+    status.bootstrapApplied &&
+    status.authoritativeReady &&
+    (!status.error || status.error.domain === 'liveInputToggle')
+  );
+}
+
+export function resolveAuthoritativeOutputPhase({
+  performerActive,
+  stageSyncEnabled,
+  authoritativeSessionHealth: health,
+  authoritativeStageStatus: status = null,
+}: {
+  performerActive: boolean;
+  stageSyncEnabled: boolean;
+  authoritativeSessionHealth: AuthoritativeSessionHealth | null;
+  authoritativeStageStatus?: MaybeStatus;
+}): AuthoritativeOutputPhase {
+  if (!performerActive || !stageSyncEnabled) return 'disabled';
+  if ((health === 'failed' || hasStageFailed(status)) && !isRecoverableNativeLiveError(status))
+    return 'failed';
+  if (health === 'recovering') return 'recovering';
+  return health === 'booting' || status?.phase === 'bootstrapping' ? 'booting' : 'ready';
+}
+
+export function resolveAuthoritativeLivePhase({
+  outputPhase,
+  authoritativeStageStatus: status = null,
+  pendingLiveInputToggleRequest: toggle = null,
+}: {
+  outputPhase: AuthoritativeOutputPhase;
+  authoritativeStageStatus?: MaybeStatus;
+  pendingLiveInputToggleRequest?: PendingLiveToggle | null;
+}): CanonicalLivePhase {
+  if (outputPhase === 'failed' || hasStageFailed(status)) return 'error';
+  const phase = status?.canonicalLive?.phase ?? 'idle';
+  if (phase !== 'idle' || !toggle) return phase;
+  return toggle.desiredActive ? 'starting' : 'stopping';
+}
+
+export function resolveAuthoritativeUiRuntimeStatus({
+  livePhase,
+  authoritativeStageStatus = null,
+  requestedLiveInputSelection = null,
+}: {
+  livePhase: CanonicalLivePhase;
+  authoritativeStageStatus?: MaybeStatus;
+  requestedLiveInputSelection?: RequestedLiveSelection | null;
+}): LiveInputRuntimeStatus {
+  const live = authoritativeStageStatus?.canonicalLive;
+  const status = normalizeLiveInputRuntimeStatus(live?.uiRuntimeStatus);
+  const selection =
+    (livePhase === 'starting' ? live?.requestedSelection : live?.settledSelection) ??
+    requestedLiveInputSelection;
+  const shown =
+    selection && 'type' in selection
+      ? { selectedDeviceId: null, selectedDeviceLabel: selection.label, liveInputKind: 'system' }
+      : {
+          selectedDeviceId: selection?.deviceId ?? null,
+          selectedDeviceLabel: selection?.deviceLabel ?? '',
+          liveInputKind: selection?.liveInputKind ?? null,
+        };
+  const hasError = status.errorCode !== 'none';
+  let phase: string = livePhase;
+  if (livePhase === 'idle') phase = hasError ? 'error' : 'idle';
+  if (livePhase === 'live') {
+    phase = ['idle', 'starting', 'stopping'].includes(status.phase)
+      ? resolveLiveRuntimePhase(status)
+      : status.phase;
+  }
+  const liveInputDeviceKind = shown.liveInputKind;
+  return normalizeLiveInputRuntimeStatus({
+    ...status,
+    ...shown,
+    liveInputDeviceKind,
+    active: livePhase === 'live',
+    phase,
+  });
+}
+
+export interface PerformerAudioInput extends LiveInputActions {
+  readonly performerActive: boolean;
+  readonly stageSyncEnabled: boolean;
+  readonly authoritativeSessionHealth: AuthoritativeSessionHealth | null;
+  readonly authoritativeStageStatus: MaybeStatus;
+  readonly requestedLiveInputSelection: RequestedLiveSelection | null;
+  readonly pendingLiveInputToggleRequest: PendingLiveToggle | null;
+  readonly liveInputPermissionState: MicPermissionState | null;
+  readonly liveInputAuthorityAvailable: boolean;
+}
+
+export function buildAuthoritativePerformerAudio({
+  performerActive,
+  stageSyncEnabled,
+  authoritativeSessionHealth,
+  authoritativeStageStatus,
+  requestedLiveInputSelection: requested,
+  pendingLiveInputToggleRequest: toggle,
+  liveInputPermissionState,
+  liveInputAuthorityAvailable,
+  startLiveInput,
+  stopLiveInput,
+}: PerformerAudioInput): AuthoritativePerformerAudio {
+  const enabled = performerActive && stageSyncEnabled;
+  const status = acceptConcreteAuthoritativeStatus(authoritativeStageStatus);
+  const live = status?.canonicalLive;
+  const outputPhase = resolveAuthoritativeOutputPhase({
+    performerActive,
+    stageSyncEnabled,
+    authoritativeSessionHealth,
+    authoritativeStageStatus: status,
+  });
+  const livePhase = resolveAuthoritativeLivePhase({
+    outputPhase,
+    ...(liveInputAuthorityAvailable && {
+      authoritativeStageStatus: status,
+      pendingLiveInputToggleRequest: toggle,
+    }),
+  });
+  const selection = livePhase === 'starting' ? live?.requestedSelection : live?.settledSelection;
+  const device = selection && !('type' in selection) ? selection : null;
+  const requestedDevice = requested && !('type' in requested) ? requested : null;
+  const selectedDeviceId = device?.deviceId ?? requestedDevice?.deviceId ?? null;
+  const isNativeRequested = isNative(requested);
+  const isPermitted =
+    isNativeRequested ||
+    !['requesting', 'denied', 'unsupported'].includes(liveInputPermissionState ?? 'unknown');
+  const isStartable = livePhase === 'idle' || (livePhase === 'error' && isNativeRequested);
+  return {
+    enabled,
+    liveInputAuthorityAvailable,
+    liveInputAuthorityActive:
+      enabled && liveInputAuthorityAvailable && (toggle !== null || (live?.phase ?? 'idle') !== 'idle'),
+    outputPhase,
+    livePhase,
+    liveRequestId: livePhase === 'live' ? (live?.requestId ?? null) : null,
+    canStartLive:
+      enabled &&
+      outputPhase === 'ready' &&
+      isStartable &&
+      (selectedDeviceId !== null || isNativeRequested) &&
+      isPermitted,
+    canStopLive: enabled && RUNNING_PHASES.includes(livePhase),
+    uiRuntimeStatus: resolveAuthoritativeUiRuntimeStatus({
+      livePhase,
+      authoritativeStageStatus: status,
+      requestedLiveInputSelection: requested,
+    }),
+    liveInputSelection: isNative(selection)
+      ? (normalizeLiveInputSelection(selection) as NativeLiveInputSelection)
+      : null,
+    selectedDeviceId,
+    selectedLiveInputKind: device?.liveInputKind ?? requestedDevice?.liveInputKind ?? null,
+    startLiveInput: liveInputAuthorityAvailable ? startLiveInput : null,
+    stopLiveInput: liveInputAuthorityAvailable ? stopLiveInput : null,
+  };
+}

@@ -1,0 +1,145 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCameraIntentStore } from '#engine';
+import { type ControlsStore, createControlsStore } from '../../state/controlsStore';
+import { createDesktopOutputController, type DesktopOutputController } from './desktopOutputController';
+import type { ControllerAudio } from './outputState';
+import { createScriptedOutput } from './scriptedOutput.fixture';
+
+let controlsStore: ControlsStore;
+let output: ReturnType<typeof createScriptedOutput>;
+let controller: DesktopOutputController;
+let stop: () => void;
+let audio: ControllerAudio;
+
+const stopLiveInput = vi.fn(async () => {
+  hear({ isLiveInputActive: false, liveInputUiState: 'idle' });
+  return { isLiveInputActive: false } as never;
+});
+
+function hear(change: Partial<ControllerAudio>) {
+  audio = { ...audio, ...change };
+  controller.followAudio(audio);
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  stopLiveInput.mockClear();
+  controlsStore = createControlsStore({ storage: null });
+  output = createScriptedOutput();
+  controller = createDesktopOutputController({
+    controlsStore,
+    cameraIntentStore: createCameraIntentStore(),
+    outputApi: output.api,
+    platform: 'darwin',
+  });
+  stop = controller.start();
+  audio = {
+    liveInputSelection: null,
+    audioDevices: [{ deviceId: 'mic', label: 'Mic' }] as unknown as MediaDeviceInfo[],
+    selectedSystemDevice: 'mic',
+    selectedDevice: null,
+    selectedLiveInputDeviceKind: 'live',
+    liveInputAnalysisClass: 'auto',
+    liveInputAcousticIntent: 'ambient',
+    isLiveInputActive: false,
+    isPlaying: false,
+    liveInputUiState: 'idle',
+    liveInputPermissionState: 'granted',
+    stopLiveInput,
+  };
+  controller.followAudio(audio);
+});
+afterEach(() => {
+  stop();
+  controlsStore.dispose();
+});
+
+const readLivePhase = () => controller.getSnapshot().authoritativePerformerAudio.livePhase;
+const typesOf = () => output.readCommands().map(({ commandType }) => commandType);
+async function enterPerform() {
+  controller.setAppMode('performer');
+  await expect.poll(() => controller.getSnapshot().authoritativePerformerAudio.outputPhase).toBe('ready');
+}
+
+test('a running microphone moves to the stage, and comes back with a new one', async () => {
+  hear({ isLiveInputActive: true, liveInputUiState: 'active' });
+  await enterPerform();
+  await expect.poll(readLivePhase).toBe('live');
+  expect(stopLiveInput).toHaveBeenCalledOnce();
+  const starts = () => output.readCommands().filter(({ commandType }) => commandType === 'live-input:start');
+  expect(starts()).toMatchObject([
+    { requestId: 1, payload: { requestedLiveInputSelection: { deviceId: 'mic', deviceLabel: 'Mic' } } },
+  ]);
+
+  output.replaceStage();
+  await expect.poll(() => starts().length).toBe(2);
+  await expect.poll(readLivePhase).toBe('live');
+  expect(starts()[1]?.requestId).toBeGreaterThan(1);
+  expect(stopLiveInput).toHaveBeenCalledOnce();
+});
+
+test('what the operator does reaches the stage in as few commands as possible', async () => {
+  await enterPerform();
+  output.messages.length = 0;
+  for (const value of [0.1, 0.2, 0.3]) controlsStore.updateControl('bloomStrength', value);
+  await expect.poll(typesOf).toEqual(['controls:live-sync']);
+  expect(output.readCommands()[0]?.payload).toMatchObject({ controls: { bloomStrength: 0.3 } });
+  controlsStore.updateControl('smaaEnabled', !controlsStore.getSnapshot().controlsState.smaaEnabled);
+  controlsStore.updateControl('bloomStrength', 0.4);
+  await expect.poll(typesOf).toEqual(['controls:live-sync', 'controls:structural-sync']);
+  hear({ selectedSystemDevice: 'line' });
+  await expect.poll(typesOf).toContain('live-input:set-device');
+  controller.camera.selectPreset('top-down');
+  expect(typesOf()).toContain('camera:apply-state');
+
+  const asked = output.configs.length;
+  controlsStore.updateControl('renderQualityPreset', 'auto');
+  await expect.poll(() => output.configs.slice(asked)).toMatchObject([{ qualityPreset: 'auto' }]);
+});
+
+test('a refused setting leaves a running show alone', async () => {
+  hear({ isLiveInputActive: true });
+  await enterPerform();
+  await expect.poll(readLivePhase).toBe('live');
+  output.reportStage({ error: { domain: 'liveInputSettings', requestId: 9, message: 'Not on this device' } });
+  expect(controller.getSnapshot().authoritativePerformerAudio).toMatchObject({
+    outputPhase: 'ready',
+    livePhase: 'live',
+    canStopLive: true,
+  });
+  output.reportStage({ error: { domain: 'liveInputToggle', requestId: 1, message: 'Unplugged' } });
+  expect(readLivePhase()).toBe('error');
+});
+
+test('a local input that does not stop is not started twice', async () => {
+  stopLiveInput.mockResolvedValueOnce({ isLiveInputActive: true } as never);
+  hear({ isLiveInputActive: true });
+  await enterPerform();
+  await expect.poll(() => controller.getSnapshot().liveInputHandoffPending).toBe(false);
+  expect(typesOf()).not.toContain('live-input:start');
+});
+
+test('the program goes where it can, and nowhere after the show', async () => {
+  await enterPerform();
+  const asked = output.configs.length;
+  await controller.selectOutputDestination('spout');
+  await controller.selectOutputDestination('display');
+  expect(output.configs).toHaveLength(asked);
+  await controller.selectOutputDestination('syphon');
+  expect(output.configs.at(-1)).toMatchObject({ programOutput: { destination: 'syphon' } });
+  controller.setAppMode('listener');
+  await expect
+    .poll(() => output.configs.slice(asked + 1))
+    .toMatchObject([{ authorityMode: 'local-presented', programOutput: { destination: 'off' } }, {}]);
+  expect(controller.getSnapshot().outputStatus?.programOutput).toMatchObject({ destination: 'off' });
+});
+
+test('in Listen nobody is commanded', async () => {
+  hear({ isLiveInputActive: true, liveInputUiState: 'active' });
+  controlsStore.updateControl('bloomStrength', 0.3);
+  controller.camera.selectPreset('side');
+  await expect.poll(() => output.configs).toMatchObject([{ authorityMode: 'local-presented' }]);
+  await new Promise((resolve) => requestAnimationFrame(resolve));
+  expect(output.messages).toEqual([]);
+  expect(stopLiveInput).not.toHaveBeenCalled();
+});

@@ -1,0 +1,90 @@
+import {
+  normalizeOutputResolutionPreset,
+  normalizeProgramOutputSelection,
+  normalizeStructureExportConfig,
+  type OutputStatus,
+  type ProgramOutputDestination,
+  type ProgramOutputSelection,
+  type StructureExportConfig,
+} from '#shared';
+import type { PerformSupport } from '../status/performSupport';
+import { canSelectTransportSink, isTransportSinkAvailable } from '../status/transportSinks';
+import type { OutputSettings, SyncOutputConfig } from './outputConfigSync';
+
+/** Where the program goes, and in which form. Each resolves once the output has taken it. */
+export interface OutputRouting {
+  selectOutputDestination(destination: ProgramOutputDestination): Promise<void>;
+  /** Remembers the display; the program moves there if it is on one. */
+  configureDisplayTarget(displayId: number | null): Promise<void>;
+  configureStructureExport(patch?: Partial<StructureExportConfig>): Promise<void>;
+  setResolutionPreset(preset: unknown): Promise<void>;
+}
+
+export function createOutputRouting({
+  platform,
+  syncConfig,
+  readStatus,
+  readStructureExport,
+  readEligibility,
+  onChoice,
+  onTransition,
+}: {
+  readonly platform: string | null;
+  readonly syncConfig: SyncOutputConfig;
+  readonly readStatus: () => OutputStatus | null;
+  readonly readStructureExport: () => StructureExportConfig;
+  readonly readEligibility: () => { rendererEligible: boolean; performSupport: PerformSupport };
+  /** Shows a choice at once, while the output is still to take it. */
+  readonly onChoice: (choice: Partial<Pick<OutputSettings, 'resolutionPreset' | 'structureExport'>>) => void;
+  /** Hears which change of destination is under way; null when the newest is through. */
+  readonly onTransition: (token: number | null) => void;
+}): OutputRouting {
+  let newestTransition = 0;
+  const readSelection = () => normalizeProgramOutputSelection(readStatus()?.programOutput);
+
+  async function moveProgram(programOutput: ProgramOutputSelection) {
+    const token = ++newestTransition;
+    onTransition(token);
+    try {
+      await syncConfig({ programOutput });
+    } finally {
+      if (token === newestTransition) onTransition(null);
+    }
+  }
+
+  function isAvailable(destination: ProgramOutputDestination): boolean {
+    const { rendererEligible, performSupport } = readEligibility();
+    if (destination === 'off') return true;
+    if (destination === 'display') return rendererEligible && performSupport.supported;
+    const outputStatus = readStatus();
+    return (
+      isTransportSinkAvailable({ platform, outputStatus, sinkName: destination }) &&
+      canSelectTransportSink({ rendererEligible, outputStatus, performSupport, sinkName: destination })
+    );
+  }
+
+  return {
+    async selectOutputDestination(destination) {
+      const current = readSelection();
+      const next = normalizeProgramOutputSelection({ destination }, current);
+      if (destination === current.destination || next.destination !== destination) return;
+      if (!isAvailable(destination)) return;
+      if (destination === 'off') await syncConfig({ programOutput: next });
+      else await moveProgram(next);
+    },
+    async configureDisplayTarget(displayId) {
+      await syncConfig({ programOutput: normalizeProgramOutputSelection({ displayId }, readSelection()) });
+    },
+    async configureStructureExport(patch = {}) {
+      const before = readStructureExport();
+      const structureExport = normalizeStructureExportConfig({ ...before, ...patch }, before);
+      onChoice({ structureExport });
+      await syncConfig({ structureExport });
+    },
+    async setResolutionPreset(preset) {
+      const resolutionPreset = normalizeOutputResolutionPreset(preset);
+      onChoice({ resolutionPreset });
+      await syncConfig({ resolutionPreset });
+    },
+  };
+}
