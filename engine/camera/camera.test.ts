@@ -116,6 +116,11 @@ test('one axis moves within its range and leaves the others alone', () => {
   }
 });
 
+test('a controller that leaves the view from above gets a level horizon', () => {
+  expect(setCameraOrbitAxis(topDown, 'elevation', 30)?.up).toEqual({ x: 0, y: 1, z: 0 });
+  expect(setCameraOrbitAxis(topDown, 'distance', 9)?.up).toEqual(topDown.up);
+});
+
 test.each([
   [170, -170, 0.5, 180],
   [-90, 90, 0.25, -45],

@@ -86,6 +86,15 @@ export function orbitToCameraPose(
   };
 }
 
+/** Nearer to straight above or below than this, the world's "up" says nothing about how a picture stands. */
+const POLE_DEGREES = 89;
+
+/** The pose with a level horizon, as the views from above and below don't have it and every other one does. */
+export function levelCameraPose(pose: CameraPose): CameraPose {
+  const isAtPole = Math.abs(cameraPoseToOrbit(pose).elevation) > POLE_DEGREES;
+  return isAtPole ? pose : { ...pose, up: { ...UP } };
+}
+
 export function clampCameraOrbitValue(axis: unknown, value: unknown): number | null {
   const number = readNumber(value);
   if (typeof axis !== 'string' || !Object.hasOwn(CAMERA_ORBIT_RANGES, axis) || !Number.isFinite(number)) {
@@ -103,7 +112,9 @@ export function setCameraOrbitAxis(
 ): CameraPose | null {
   const held = clampCameraOrbitValue(axis, value);
   if (held === null || !pose) return null;
-  return orbitToCameraPose(pose, { ...cameraPoseToOrbit(pose), [axis as CameraOrbitAxis]: held });
+  return levelCameraPose(
+    orbitToCameraPose(pose, { ...cameraPoseToOrbit(pose), [axis as CameraOrbitAxis]: held }),
+  );
 }
 
 export function normalizeCameraOrbitCommand(value: unknown): CameraOrbitCommand | null {

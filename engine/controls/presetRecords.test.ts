@@ -93,6 +93,7 @@ test('stepping goes round by slot', () => {
 });
 
 test('names stay unique', () => {
+  expect(slots(normalizePresetList([preset('a', 4), preset('b'), preset('a', 1)]))).toBe('a4 b1');
   const list = [preset('a', 1), preset('b', 2)];
   expect(slots(renamePresetRecord(list, 'a', ' z '))).toBe('z1 b2');
   for (const name of ['b', ' b ', '', 'a', 5]) expect(renamePresetRecord(list, 'a', name)).toBe(list);

@@ -67,7 +67,10 @@ export function normalizePresetSlots(list: PresetList): PresetRecord[] {
 
 export function normalizePresetList(stored: unknown): PresetRecord[] {
   if (!Array.isArray(stored)) return [];
-  return normalizePresetSlots(stored.map(normalizePresetRecord).filter((preset) => preset !== null));
+  const byName = new Map<string, PresetRecord>();
+  for (const preset of stored.map(normalizePresetRecord))
+    if (preset && !byName.has(preset.name)) byName.set(preset.name, preset);
+  return normalizePresetSlots([...byName.values()]);
 }
 
 // The operations below return the very same list when they change nothing.

@@ -81,6 +81,11 @@ export function cloneAudioSourceSession(session: AudioSourceSession): AudioSourc
   return { ...session, liveCapture: session.liveCapture && { ...session.liveCapture } };
 }
 
+/** Two records that say the same; both are small, and hold only texts and numbers. */
+export function areAudioSourceSessionsEqual(a: AudioSourceSession, b: AudioSourceSession): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
+}
+
 const asRevision = (value: unknown) => Math.max(0, Math.floor(Number(value) || 0));
 
 /** The session after an event: a new record when something changed, else the very same one. */

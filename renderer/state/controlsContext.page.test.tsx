@@ -7,6 +7,7 @@ import {
   writeDeviceKindOverride,
 } from '../audio/deviceKinds';
 import { ControlsStoreProvider, useControlsActions, useControlsSelector } from './controlsContext';
+import { connectControlsEvents } from './controlsEventBridge';
 import { dispatchControlsCommand, subscribeControlsChange } from './controlsEvents';
 import { type ControlsStoreSnapshot, createControlsStore } from './controlsStore';
 import { writeStoredAcousticIntent, writeStoredPresets } from './storedSettings';
@@ -85,6 +86,20 @@ test('the page hears of every change and sets controls by event, while the provi
   await act(async () => root.unmount());
   dispatchControlsCommand({ key: 'densityGain', value: 4 });
   expect([store.controlsRef.current.densityGain, globalThis.__tesselControls]).toEqual([3, undefined]);
+});
+
+test('a follower that answers a change with another lets nobody hear the older one last', () => {
+  const store = openStore();
+  cleanups.push(
+    subscribeControlsChange(({ detail }) => {
+      if (detail.densityGain === 1) store.updateControl('densityGain', 2);
+    }),
+  );
+  cleanups.push(connectControlsEvents(store));
+  const heard: number[] = [];
+  cleanups.push(subscribeControlsChange(({ detail }) => heard.push(detail.densityGain)));
+  store.updateControl('densityGain', 1);
+  expect(heard).toEqual([1, 2]);
 });
 
 test('a change made just before the page goes is kept', () => {

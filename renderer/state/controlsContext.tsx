@@ -39,6 +39,36 @@ export function useControlsContext(): ControlsStore {
 /** The store again, as far as components act on it; always the same record for the same store. */
 export const useControlsActions = (): ControlsActions => useControlsContext();
 
+/**
+ * A subscription for what people see of the controls: it hears of the first change in a frame at once and of all later
+ * ones together, in the next. Only a text that somebody is typing can't wait.
+ */
+function followPerFrame({ subscribe, getSnapshot }: ControlsStore): ControlsStore['subscribe'] {
+  return (listener) => {
+    let frame = 0;
+    let isDue = false;
+    let shownName = getSnapshot().presetName;
+    const announce = () => {
+      isDue = false;
+      shownName = getSnapshot().presetName;
+      listener();
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => {
+        frame = 0;
+        if (isDue) announce();
+      });
+    };
+    const unsubscribe = subscribe(() => {
+      if (frame === 0 || getSnapshot().presetName !== shownName) announce();
+      else isDue = true;
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      unsubscribe();
+    };
+  };
+}
+
 const selectSnapshot = (snapshot: ControlsStoreSnapshot): unknown => snapshot;
 
 /** A part of the snapshot. The component renders again only when the equality says that the part has changed. */
@@ -60,5 +90,6 @@ export function useControlsSelector(
       return last.selection;
     };
   }, [store, selector, isEqual]);
-  return useSyncExternalStore(store.subscribe, getSelection, getSelection);
+  const subscribe = useMemo(() => followPerFrame(store), [store]);
+  return useSyncExternalStore(subscribe, getSelection, getSelection);
 }

@@ -10,8 +10,22 @@ export function normalizeEventPersistMode(mode: unknown): PersistMode {
 
 /** Ties a store to the page's window events: each change is announced, and each command that fits a control applied. */
 export function connectControlsEvents(store: ControlsStore): () => void {
+  let isAnnouncing = false;
+  let isDue = false;
+  // A follower may answer a change with another one. That is announced after this one has reached everybody, so that
+  // all of them hear the newest values last.
   const announce = () => {
-    dispatchControlsChange(store.getSnapshot().controlsState);
+    isDue = true;
+    if (isAnnouncing) return;
+    isAnnouncing = true;
+    try {
+      while (isDue) {
+        isDue = false;
+        dispatchControlsChange(store.getSnapshot().controlsState);
+      }
+    } finally {
+      isAnnouncing = false;
+    }
   };
   const unsubscribe = store.subscribe(announce);
   const stopCommands = subscribeControlsCommand(({ detail }) => {

@@ -53,6 +53,29 @@ test('an immediate write overtakes a waiting one, and a change that is not to be
   expect(store.getSnapshot().controlsState).toMatchObject({ bloomRadius: 0.4, auditEnabled: true });
 });
 
+test('what is only meant for the moment never takes the place of what was kept', () => {
+  const { storage, controls } = createStorage();
+  const store = createControlsStore({ storage });
+  store.updateControl('densityGain', 1, { persistMode: 'immediate' });
+  store.updateControl('densityGain', 2, { persistMode: 'none' });
+  store.updateControl('bloomRadius', 0.4, { persistMode: 'immediate' });
+  expect(controls()).toEqual({ densityGain: 1, bloomRadius: 0.4 });
+  store.updateControl('densityGain', 2);
+  vi.runAllTimers();
+  expect(controls()).toEqual({ densityGain: 2, bloomRadius: 0.4 });
+});
+
+test('changes that never come to rest are written every few seconds', () => {
+  const { storage, controls } = createStorage();
+  const store = createControlsStore({ storage });
+  for (let change = 1; change <= 100; change++) {
+    store.updateControl('densityGain', change / 100);
+    vi.advanceTimersByTime(100);
+  }
+  expect(controls().densityGain).toBeGreaterThan(0.85);
+  expect(vi.mocked(storage.setItem).mock.calls.length).toBeLessThan(5);
+});
+
 test('closing a store writes what still waits', () => {
   const { storage, controls } = createStorage();
   const store = createControlsStore({ storage });

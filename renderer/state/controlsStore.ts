@@ -121,6 +121,8 @@ export function createControlsStore({
 } = {}): ControlsStore {
   const stored = loadPersistedControls(storage);
   const controls = stored.controls;
+  /** The values to write: without those that were only meant for the moment. */
+  const kept: ControlValues = { ...controls };
   /** What is written: controls that somebody set, and only live ones. */
   const explicitKeys = stored.explicitKeys;
   let presets: PresetList = readStoredPresets(storage);
@@ -159,7 +161,7 @@ export function createControlsStore({
 
   function persist(mode: PersistMode): void {
     if (mode === 'none') return;
-    const state = { controls: { ...controls }, explicitKeys: new Set(explicitKeys) };
+    const state = { controls: { ...kept }, explicitKeys: new Set(explicitKeys) };
     if (mode === 'immediate') persister.flush(state);
     else persister.schedule(state);
   }
@@ -206,9 +208,11 @@ export function createControlsStore({
 
     updateControl(key, value, { persistMode = 'debounced', clearPresetSelection } = {}) {
       if (!Object.hasOwn(controls, key)) throw new Error(`[Tessel controls] Unknown control key: ${key}`);
-      const explicitnessChanged = persistMode !== 'none' && updateExplicitness(key, value);
+      const isKept = persistMode !== 'none';
+      const keptChanged = isKept && (updateExplicitness(key, value) || !Object.is(kept[key], value));
+      if (isKept) Object.assign(kept, { [key]: value });
       const valueChanged = !Object.is(controls[key], value);
-      if (!valueChanged && !explicitnessChanged) return snapshot;
+      if (!valueChanged && !keptChanged) return snapshot;
       Object.assign(controls, { [key]: value });
       if (clearPresetSelection ?? (valueChanged && PRESET_CONTROL_KEYS.has(key))) selectedPresetName = '';
       persist(persistMode);
@@ -217,6 +221,7 @@ export function createControlsStore({
 
     resetControls() {
       Object.assign(controls, getDefaultControlValues());
+      Object.assign(kept, controls);
       explicitKeys.clear();
       selectedPresetName = '';
       persist('immediate');
@@ -255,6 +260,7 @@ export function createControlsStore({
       const preset = resolvePresetRecallTarget(presets, request, lastRecalledSlot);
       if (!preset) return false;
       Object.assign(controls, mergePresetControls(controls, preset.controls));
+      Object.assign(kept, mergePresetControls(kept, preset.controls));
       for (const key of PRESET_CONTROL_KEYS) explicitKeys.add(key);
       selectedPresetName = preset.name;
       lastRecalledSlot = preset.slot ?? lastRecalledSlot;

@@ -1,4 +1,6 @@
 import {
+  areAudioSourceSessionsEqual,
+  areLiveInputRuntimeStatusesEqual,
   classifyLiveInputError,
   type LiveInputErrorCode,
   type LiveInputRuntimeStatus,
@@ -84,8 +86,13 @@ export function createAudioRuntimeCore({
     if (failure) uiState = 'error';
     else if (!STANDING_UI_STATES.includes(uiState)) uiState = status.isLiveInputActive ? 'active' : 'idle';
     const errorCode = failure ?? state.liveInputErrorCode;
+    const { sourceSession, liveInputRuntimeStatus } = state;
+    const runtimeStatus = resolveStatus(status, uiState, errorCode);
+    // What says the same stays the same record: the session answers every control that moves, and nobody need render.
     update({
-      sourceSession: status.sourceSession,
+      sourceSession: areAudioSourceSessionsEqual(sourceSession, status.sourceSession)
+        ? sourceSession
+        : status.sourceSession,
       isAudioLoaded: status.isAudioLoaded,
       isPlaying: status.isPlaying,
       isLiveInputActive: status.isLiveInputActive,
@@ -96,7 +103,9 @@ export function createAudioRuntimeCore({
       resolvedLiveInputAnalysisClass: status.resolvedLiveInputAnalysisClass,
       liveInputUiState: uiState,
       liveInputErrorCode: errorCode,
-      liveInputRuntimeStatus: resolveStatus(status, uiState, errorCode),
+      liveInputRuntimeStatus: areLiveInputRuntimeStatusesEqual(liveInputRuntimeStatus, runtimeStatus)
+        ? liveInputRuntimeStatus
+        : runtimeStatus,
     });
     syncTransport();
     return status;

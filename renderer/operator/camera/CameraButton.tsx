@@ -1,5 +1,6 @@
 import { type ComponentProps, useRef } from 'react';
 
+/** A click belongs to the press whose release came just before it, however long that was held. */
 const CAMERA_PRESS_CLICK_WINDOW_MS = 700;
 
 /** Acts as it is pressed rather than as it is let go, so that the camera starts at once. */
@@ -7,21 +8,19 @@ export function CameraButton({
   onPress,
   ...rest
 }: Omit<ComponentProps<'button'>, 'onClick'> & { onPress: () => void }) {
-  const pressedAtMs = useRef(Number.NEGATIVE_INFINITY);
+  const releasedAtMs = useRef(Number.NEGATIVE_INFINITY);
   return (
     <button
       onClick={({ timeStamp }) => {
-        const followsPress = timeStamp - pressedAtMs.current <= CAMERA_PRESS_CLICK_WINDOW_MS;
-        pressedAtMs.current = Number.NEGATIVE_INFINITY;
+        const followsPress = timeStamp - releasedAtMs.current <= CAMERA_PRESS_CLICK_WINDOW_MS;
+        releasedAtMs.current = Number.NEGATIVE_INFINITY;
         if (!followsPress) onPress();
       }}
-      onPointerCancel={() => {
-        pressedAtMs.current = Number.NEGATIVE_INFINITY;
+      onPointerDown={({ button }) => {
+        if (button === 0) onPress();
       }}
-      onPointerDown={({ button, timeStamp }) => {
-        if (button !== 0) return;
-        pressedAtMs.current = timeStamp;
-        onPress();
+      onPointerUp={({ button, timeStamp }) => {
+        if (button === 0) releasedAtMs.current = timeStamp;
       }}
       type="button"
       {...rest}

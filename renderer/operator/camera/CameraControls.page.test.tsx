@@ -34,6 +34,8 @@ test('each press acts once, by pointer and by keyboard', async () => {
   (button('Lock camera').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   expect(onToggleLock).toHaveBeenCalledTimes(2);
+  await button('Lock camera').click({ delay: 900 });
+  expect(onToggleLock).toHaveBeenCalledTimes(3);
 });
 
 test('a typed position moves the camera, and what makes no view is explained', async () => {

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
-import { type CameraPose, type CameraVector, normalizeStoredCameraPose } from '#engine';
+import { type CameraPose, type CameraVector, levelCameraPose, normalizeStoredCameraPose } from '#engine';
 import {
   CAMERA_AXES,
   type CameraPositionReadout,
@@ -130,7 +130,7 @@ export function CameraCoordinateCapsule({
     if (!Object.values(position).every(Number.isFinite)) setError('Enter a number for x, y and z.');
     else if (!pose) setError('That point is where the camera looks; move it away from the center.');
     else {
-      onSelectPose?.(pose);
+      onSelectPose?.(levelCameraPose(pose));
       stopEditing();
     }
   };

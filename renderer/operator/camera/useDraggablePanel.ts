@@ -1,10 +1,12 @@
-import { type MouseEvent, type PointerEvent, useCallback, useRef, useState } from 'react';
+import { type MouseEvent, type PointerEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { clamp } from '#engine';
 import { useWindowPointer } from '../../page/useWindowPointer';
 
 const PANEL_DRAG_THRESHOLD_PX = 4;
 const PANEL_DOUBLE_TAP_WINDOW_MS = 280;
 const PANEL_DOUBLE_TAP_RADIUS_PX = 24;
+/** As much of a panel, which is at home at the top and in the middle, stays in a window that becomes smaller. */
+const PANEL_REACH_PX = 64;
 const PANEL_INTERACTIVE_SELECTOR =
   'button, input, select, textarea, a, label, summary, [role="button"], [role="link"]';
 
@@ -42,6 +44,16 @@ export function useDraggablePanel() {
       setIsDragging(false);
     },
   );
+
+  useEffect(() => {
+    const keepInReach = () =>
+      setDragOffset(({ x, y }) => ({
+        x: clamp(x, -window.innerWidth / 2, window.innerWidth / 2),
+        y: Math.min(y, Math.max(0, window.innerHeight - PANEL_REACH_PX)),
+      }));
+    window.addEventListener('resize', keepInReach);
+    return () => window.removeEventListener('resize', keepInReach);
+  }, []);
 
   const resetDragOffset = useCallback(() => {
     press.current = null;

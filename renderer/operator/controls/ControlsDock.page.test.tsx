@@ -51,6 +51,14 @@ test('a control is found by name, typed, and keeps what was typed within its bou
   await userEvent.tab();
   await expect.element(field).toHaveValue(4);
 
+  // Somebody types while a controller turns the same control: the newer value shows, and leaving changes nothing.
+  await field.fill('3');
+  store.updateControl('densityGain', 1);
+  await expect.element(field).toHaveValue(1);
+  await userEvent.tab();
+  expect(controls().densityGain).toBe(1);
+  store.updateControl('densityGain', 4);
+
   await field.click();
   await field.fill('');
   field.element().dispatchEvent(new WheelEvent('wheel', { deltaY: 20 }));

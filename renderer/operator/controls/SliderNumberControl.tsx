@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useState } from 'react';
 import { useWheelBlur } from './useWheelBlur';
 
 interface Range {
@@ -29,22 +29,19 @@ export function SliderNumberControl({
   /** Stands before the number field, in the label's line. */
   children?: ReactNode;
 }) {
-  const [pendingText, setPendingText] = useState<string | null>(null);
-  const leftByWheel = useRef(false);
-  const numberRef = useWheelBlur<HTMLInputElement>(() => {
-    leftByWheel.current = document.activeElement === numberRef.current;
-  });
+  const [typed, setTyped] = useState<{ text: string; before: number; sent: number } | null>(null);
+  const numberRef = useWheelBlur<HTMLInputElement>();
   const sliderRef = useWheelBlur<HTMLInputElement>();
   const shown = Number(value);
 
-  const send = (text: string) => {
-    const typed = Number.parseFloat(text);
-    if (Number.isFinite(typed)) onChange(Math.min(max, Math.max(min, typed)));
-  };
-  const leave = () => {
-    if (pendingText !== null && !leftByWheel.current) send(pendingText);
-    leftByWheel.current = false;
-    setPendingText(null);
+  // A text stands only for the value that it sent. When something else has changed that, the newer value shows.
+  const isTypedCurrent = typed !== null && (shown === typed.sent || shown === typed.before);
+
+  const type = (text: string) => {
+    const number = Number.parseFloat(text);
+    const sent = Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : shown;
+    setTyped({ text, before: shown, sent });
+    if (Number.isFinite(number)) onChange(sent);
   };
 
   return (
@@ -57,18 +54,15 @@ export function SliderNumberControl({
           inputMode="decimal"
           max={max}
           min={min}
-          onBlur={leave}
-          onChange={(event) => {
-            setPendingText(event.target.value);
-            send(event.target.value);
-          }}
+          onBlur={() => setTyped(null)}
+          onChange={(event) => type(event.target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Enter') event.currentTarget.blur();
           }}
           ref={numberRef}
           step={step}
           type="number"
-          value={pendingText ?? shown}
+          value={isTypedCurrent ? typed.text : shown}
         />
       </div>
       <input
@@ -78,7 +72,7 @@ export function SliderNumberControl({
         max={max}
         min={min}
         onChange={(event) => {
-          setPendingText(null);
+          setTyped(null);
           onChange(Number(event.target.value));
         }}
         ref={sliderRef}

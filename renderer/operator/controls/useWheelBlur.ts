@@ -1,17 +1,12 @@
 import { useEffect, useRef } from 'react';
 
 /** Scrolling over a field must never change it: a turn of the wheel takes the focus away from the element. */
-export function useWheelBlur<Field extends HTMLElement>(beforeBlur?: () => void) {
+export function useWheelBlur<Field extends HTMLElement>() {
   const ref = useRef<Field>(null);
-  const callback = useRef(beforeBlur);
-  callback.current = beforeBlur;
   useEffect(() => {
     const element = ref.current;
     if (!element) return;
-    const blur = () => {
-      callback.current?.();
-      element.blur();
-    };
+    const blur = () => element.blur();
     element.addEventListener('wheel', blur, { passive: true });
     return () => element.removeEventListener('wheel', blur);
   }, []);
