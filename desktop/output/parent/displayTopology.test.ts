@@ -1,25 +1,32 @@
 import { EventEmitter } from 'node:events';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import type { DisplayRectangle } from '#shared';
+import type { Display, Displays, Rectangle } from '#shell';
 import {
   createDirectDisplayTopologyRuntime,
-  type DisplayReading,
-  type DisplaySource,
   type OperatorWindow,
   resolveDisplayTopology,
 } from './displayTopology';
 
-const at = (x: number, y: number, width: number, height: number): DisplayRectangle => ({
+const at = (x: number, y: number, width: number, height: number): Rectangle => ({
   x,
   y,
   width,
   height,
 });
-const left = { id: 1, label: 'Laptop', bounds: at(0, 0, 1920, 1080), internal: true };
-const right = { id: 2, label: '', bounds: at(1920, 0, 1280, 720), scaleFactor: 2 };
+const display = (id: number, label: string, bounds: Rectangle): Display => ({
+  id,
+  label,
+  bounds,
+  workArea: bounds,
+  scaleFactor: 1,
+  rotation: 0,
+  internal: false,
+});
+const left = display(1, 'Laptop', at(0, 0, 1920, 1080));
+const right = display(2, '', at(1920, 0, 1280, 720));
 
-test.each<[string, DisplayRectangle | null, number[]]>([
+test.each<[string, Rectangle | null, number[]]>([
   ['on the first display', at(100, 100, 1280, 800), [2]],
   ['a little across the edge', at(100, 100, 1843, 800), [2]],
   ['across the edge', at(100, 100, 1844, 800), []],
@@ -28,22 +35,19 @@ test.each<[string, DisplayRectangle | null, number[]]>([
   ['without a size', at(100, 100, 0, 800), []],
   ['nowhere', null, []],
 ])('with the operator %s, the program may fill the others', (_, operator, available) => {
-  const topology = resolveDisplayTopology([right, { id: 'x' }, left], operator);
+  const topology = resolveDisplayTopology([right, left], operator);
   expect(topology.availableDisplays.map(({ id }) => id)).toEqual(available);
-  expect(topology.connectedDisplays).toEqual([
-    { ...left, workArea: left.bounds, scaleFactor: 1, rotation: 0 },
-    { ...right, label: 'Display 2', workArea: right.bounds, rotation: 0, internal: false },
-  ]);
+  expect(topology.connectedDisplays).toEqual([left, { ...right, label: 'Display 2' }]);
 });
 
 test('a burst of changes is told once, and only what matters is told', async () => {
-  let displays: DisplayReading[] = [left, right];
+  let displays: Display[] = [left, right];
   let bounds = at(100, 100, 1280, 800);
   const screen = Object.assign(new EventEmitter(), { getDisplays: () => displays });
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, getBounds: () => bounds });
   const onDisplaysChange = vi.fn();
   const topology = createDirectDisplayTopologyRuntime({
-    screen: screen as unknown as DisplaySource,
+    displays: screen as unknown as Displays,
     onDisplaysChange,
   });
   const change = async (events: [EventEmitter, string][]) => {
@@ -61,7 +65,7 @@ test('a burst of changes is told once, and only what matters is told', async () 
   displays = [{ ...left, scaleFactor: 1.5 }, right];
   expect(await change([[screen, 'displays-changed']])).toEqual([]);
   bounds = at(2000, 0, 1280, 800);
-  displays = [left, right, { id: 3 }];
+  displays = [left, right, display(3, 'Beamer', at(4000, 0, 1920, 1080))];
   const burst: [EventEmitter, string][] = [
     [window, 'bounds-changed'],
     [screen, 'displays-changed'],

@@ -1,25 +1,11 @@
-import type { DisplayRectangle, OutputDisplayRecord } from '#shared';
-import type { Events } from '#shell';
+import type { OutputDisplayRecord } from '#shared';
+import type { AppWindow, Display, Displays, Rectangle } from '#shell';
 
 /** How far, in both directions, the operator's window must reach into a display to keep the program away from it. */
 export const OPERATOR_OVERLAP_MIN_DEPTH = 24;
 
-/** What a desktop says of one of its displays; all but the id may be missing. */
-export type DisplayReading = { readonly id: unknown } & {
-  readonly [Field in Exclude<keyof OutputDisplayRecord, 'id'>]?: unknown;
-};
-
-/** The desktop's displays. */
-export interface DisplaySource extends Events<{ 'displays-changed': [] }> {
-  getDisplays(): readonly DisplayReading[];
-}
-
 /** The window that the program must never cover. */
-export interface OperatorWindow extends Events<{ 'bounds-changed': [] }> {
-  isDestroyed(): boolean;
-  /** Null when nobody knows where it is. */
-  getBounds(): DisplayRectangle | null;
-}
+export type OperatorWindow = Pick<AppWindow, 'isDestroyed' | 'getBounds' | 'on' | 'off'>;
 
 /** Which displays there are, and on which of them the program would cover the operator's window. */
 export interface DisplayTopology {
@@ -40,38 +26,8 @@ export interface DirectDisplayTopologyRuntime {
   dispose(): void;
 }
 
-const readNumber = (value: unknown, fallback: number) =>
-  Number.isFinite(Number(value ?? Number.NaN)) ? Number(value) : fallback;
-
-function readRectangle(value: unknown): DisplayRectangle {
-  const { x, y, width, height } = (value ?? {}) as Partial<DisplayRectangle>;
-  return {
-    x: readNumber(x, 0),
-    y: readNumber(y, 0),
-    width: Math.max(0, readNumber(width, 0)),
-    height: Math.max(0, readNumber(height, 0)),
-  };
-}
-
-function readDisplay(display: DisplayReading): OutputDisplayRecord[] {
-  if (!Number.isInteger(display.id)) return [];
-  const id = display.id as number;
-  const bounds = readRectangle(display.bounds);
-  return [
-    {
-      id,
-      label: typeof display.label === 'string' && display.label ? display.label : `Display ${id}`,
-      bounds,
-      workArea: display.workArea ? readRectangle(display.workArea) : bounds,
-      scaleFactor: readNumber(display.scaleFactor, 1),
-      rotation: readNumber(display.rotation, 0),
-      internal: display.internal === true,
-    },
-  ];
-}
-
 /** The shorter way out of the display; negative when the window isn't on it. */
-function overlapDepth(window: DisplayRectangle, display: DisplayRectangle): number {
+function overlapDepth(window: Rectangle, display: Rectangle): number {
   const along = (start: 'x' | 'y', size: 'width' | 'height') =>
     Math.min(window[start] + window[size], display[start] + display[size]) -
     Math.max(window[start], display[start]);
@@ -79,10 +35,12 @@ function overlapDepth(window: DisplayRectangle, display: DisplayRectangle): numb
 }
 
 export function resolveDisplayTopology(
-  displays: readonly DisplayReading[],
-  operatorBounds: DisplayRectangle | null,
+  displays: readonly Display[],
+  operatorBounds: Rectangle | null,
 ): DisplayTopology {
-  const connectedDisplays = displays.flatMap(readDisplay).sort((left, right) => left.id - right.id);
+  const connectedDisplays = displays
+    .map((display) => ({ ...display, label: display.label || `Display ${display.id}` }))
+    .sort((left, right) => left.id - right.id);
   const operatorWindowAvailable =
     operatorBounds !== null && operatorBounds.width > 0 && operatorBounds.height > 0;
   const isIneligible = ({ bounds }: OutputDisplayRecord) =>
@@ -97,10 +55,10 @@ export function resolveDisplayTopology(
 
 /** Follows displays and the operator's window, and tells when what the program may fill has changed. */
 export function createDirectDisplayTopologyRuntime({
-  screen,
+  displays,
   onDisplaysChange,
 }: {
-  readonly screen: DisplaySource | null;
+  readonly displays: Displays;
   onDisplaysChange(displays: readonly OutputDisplayRecord[]): void;
 }): DirectDisplayTopologyRuntime {
   let operatorWindow: OperatorWindow | null = null;
@@ -110,7 +68,7 @@ export function createDirectDisplayTopologyRuntime({
 
   function readTopology() {
     const bounds = operatorWindow?.isDestroyed() ? null : (operatorWindow?.getBounds() ?? null);
-    return resolveDisplayTopology(screen?.getDisplays() ?? [], bounds);
+    return resolveDisplayTopology(displays.getDisplays(), bounds);
   }
 
   function refresh() {
@@ -131,7 +89,7 @@ export function createDirectDisplayTopologyRuntime({
   const isDisplayTargetIneligible = (id: number | null) =>
     topology.ineligibleDisplays.some((display) => display.id === id);
 
-  screen?.on('displays-changed', scheduleRefresh);
+  displays.on('displays-changed', scheduleRefresh);
   return {
     getTopology: () => topology,
     isDisplayConnected: (id) => topology.connectedDisplays.some((display) => display.id === id),
@@ -152,7 +110,7 @@ export function createDirectDisplayTopologyRuntime({
       if (refreshing) clearImmediate(refreshing);
       operatorWindow?.off('bounds-changed', scheduleRefresh);
       operatorWindow = null;
-      screen?.off('displays-changed', scheduleRefresh);
+      displays.off('displays-changed', scheduleRefresh);
     },
   };
 }

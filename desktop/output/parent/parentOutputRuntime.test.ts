@@ -1,13 +1,14 @@
 import { EventEmitter } from 'node:events';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { DisplayRectangle, OutputStatus } from '#shared';
+import type { OutputStatus } from '#shared';
+import type { Displays, Rectangle } from '#shell';
 import { createPortPair } from '../../../shell/chromium/ports/port';
-import type { DisplaySource, OperatorWindow } from './displayTopology';
+import type { OperatorWindow } from './displayTopology';
 import { createParentOutputRuntime, type ParentOutputRuntimeOptions } from './parentOutputRuntime';
 
 const SHOW = { authorityMode: 'output-stage-authoritative' };
-const at = (x: number): DisplayRectangle => ({ x, y: 0, width: 1000, height: 800 });
+const at = (x: number): Rectangle => ({ x, y: 0, width: 1000, height: 800 });
 
 /** A desk with three displays, each 1000 pixels wide, and the operator's window on the first. */
 function start(options: Partial<ParentOutputRuntimeOptions> = {}) {
@@ -25,7 +26,7 @@ function start(options: Partial<ParentOutputRuntimeOptions> = {}) {
     executablePath: process.execPath,
     env: process.env,
     performUnavailableReason: null,
-    screen: screen as unknown as DisplaySource,
+    displays: screen as unknown as Displays,
     onStatusChange: (status) => statuses.push(status),
     onDisplaysChange: (records) => offered.push(records.map(({ id }) => id)),
     ...options,

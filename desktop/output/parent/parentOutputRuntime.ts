@@ -16,15 +16,12 @@ import {
   snapshotOutputConfig,
   wrapConfigureError,
 } from '#shared';
+import type { Displays } from '#shell';
 import { publishCompositeOutputStatus } from '../status/compositeStatus';
 import { createOutputStatusStore } from '../status/outputStatusStore';
 import type { CreateStructureExport, ProducerOwner, StructureExport } from './collaborators';
 import { createParentOutputConfigurationRuntime, type ParentOutputConfig } from './configurationPipeline';
-import {
-  createDirectDisplayTopologyRuntime,
-  type DisplaySource,
-  type OperatorWindow,
-} from './displayTopology';
+import { createDirectDisplayTopologyRuntime, type OperatorWindow } from './displayTopology';
 import type { HelperRestart } from './helperSupervisor';
 import {
   createOutputHelperProxy,
@@ -44,7 +41,7 @@ export interface ParentOutputRuntimeOptions
     OutputHelperProxyOptions,
     'onStatusChange' | 'onStructureExportMessage' | 'getConnectedDisplays'
   > {
-  readonly screen: DisplaySource | null;
+  readonly displays: Displays;
   readonly createStructureExport?: CreateStructureExport | null;
   /** Hears each status that says something new. */
   readonly onStatusChange?: MirrorObserver<[status: OutputStatus | null]>;
@@ -98,7 +95,7 @@ const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStat
 };
 
 export function createParentOutputRuntime({
-  screen,
+  displays,
   createStructureExport,
   onStatusChange,
   onDisplaysChange,
@@ -123,7 +120,7 @@ export function createParentOutputRuntime({
     }),
     onStatusChange,
   });
-  const topology = createDirectDisplayTopologyRuntime({ screen, onDisplaysChange: handleDisplaysChange });
+  const topology = createDirectDisplayTopologyRuntime({ displays, onDisplaysChange: handleDisplaysChange });
   const structureExport: StructureExport = (createStructureExport ?? NO_STRUCTURE_EXPORT)({
     initialConfig: desiredConfig.structureExport,
     resolveExpectedProducerRole: () => resolveProducerOwner(desiredConfig),
