@@ -10,6 +10,7 @@ import { installProcessCrashDiagnostics, logChildProcessGone } from './life/proc
 import { createQuitSequence } from './life/quitSequence';
 import { resolveDesktopRendererLocations } from './life/rendererLocations';
 import { applyDesktopRuntimeProfile } from './life/runtimeProfile';
+import { installProgramOutput, type ProgramOutput } from './output/parent/programOutput';
 import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/authorizedChannelHost';
 import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
 import { installDesktopPermissionHandlers } from './rules/permissions';
@@ -74,7 +75,7 @@ installProcessCrashDiagnostics();
 
 const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
 if (!singleInstance.primary) quitSequence.letThrough();
-// The services that keep a live output awake, and bring it back after a sleep, start here together with outputs.
+let programOutput: ProgramOutput | null = null;
 
 app.once('ready', () => {
   startDesktopApp().catch(failToStart);
@@ -105,7 +106,14 @@ async function startDesktopApp() {
   // First comes native audio capture.
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
   // Then legal terms, changelog and support, which keeps a record of what happens from there on; then parameter
-  // automation with its stored settings, the program output, and updates, which wait while a show is live.
+  // automation with its stored settings.
+  programOutput = installProgramOutput({
+    shell,
+    channelHost: operatorChannelHost,
+    getMainWindow: mainWindow.get,
+    isStopping: quitSequence.isQuitting,
+  });
+  // Then updates, which wait while a show is live.
   installMainWindowIpc(operatorChannelHost, {
     getMainWindow: mainWindow.get,
     showEndGuard,
@@ -132,6 +140,7 @@ function findAppIcon() {
 
 async function disposeAppRuntime() {
   // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
+  await Promise.allSettled([programOutput?.dispose()]);
   // What only listens to the desktop ends last.
   singleInstance.dispose();
 }

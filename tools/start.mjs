@@ -10,7 +10,7 @@ await build().catch((error) => fail(`Tessel could not be built: ${error.message}
 
 const main = spawn(process.execPath, [join(ROOT, 'dist/desktop/main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
-  env: { ...process.env, TESSEL_BROWSER },
+  env: { ...process.env, NODE_ENV: process.env.NODE_ENV || 'production', TESSEL_BROWSER },
 });
 // A terminal's Ctrl+C reaches the main process by itself; here it must only not end the wait for it.
 process.on('SIGINT', () => {});

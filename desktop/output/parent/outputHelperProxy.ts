@@ -41,7 +41,7 @@ export const HELPER_SHUTDOWN_TIMEOUT_MS = 1000;
 export const HELPER_FORCE_KILL_TIMEOUT_MS = 1000;
 export const UNEXPECTED_HELPER_RECOVERY_DELAY_MS = 50;
 
-/** Switches live input on or off as a user would, in the main window. Calls nothing off once it has begun. */
+/** Switches live input on or off as a user would, in the main window, and stops when that is no longer current. */
 export type SetSourceLiveInputState = (enabled: boolean, isCurrent?: () => boolean) => Promise<unknown>;
 
 export interface OutputHelperProxyOptions {

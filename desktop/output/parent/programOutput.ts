@@ -1,0 +1,97 @@
+import { PROGRAM_MONITOR_CHANNELS, resolveDesktopPerformUnavailableReason } from '#shared';
+import type { AppWindow, ChannelRegistry, Shell } from '#shell';
+import { createPowerMonitorRuntime, readOrchestrationPhase } from '../../life/powerMonitorRuntime';
+import { createPowerSaveBlockerRuntime } from '../../life/powerSaveBlockerRuntime';
+import { pushTo } from '../../rules/serveContract';
+import { setSourceLiveInputState } from '../liveInput/setSourceLiveInputState';
+import { createProgramMonitorHost } from '../monitor/programMonitorHost';
+import { serveMonitorHost } from '../monitor/serveMonitorHost';
+import { createOutputControllerLife } from './outputControllerLife';
+import { createParentOutputRuntime, type ParentOutputRuntime } from './parentOutputRuntime';
+import {
+  publishOutputDisplaysToWindows,
+  publishOutputStatusToWindows,
+  serveOutputPages,
+} from './serveOutputPages';
+
+/** The program output as the rest of the main process sees it. */
+export interface ProgramOutput {
+  /** Null until a page has asked for it. */
+  getController(): ParentOutputRuntime | null;
+  dispose(): Promise<void>;
+}
+
+export interface ProgramOutputOptions {
+  readonly shell: Shell;
+  /** Admits the main window's page only. */
+  readonly channelHost: ChannelRegistry;
+  getMainWindow(): AppWindow | null;
+  isStopping(): boolean;
+}
+
+/** Gives the main window its program output, for as long as there is one. */
+export function installProgramOutput({
+  shell,
+  channelHost,
+  getMainWindow,
+  isStopping,
+}: ProgramOutputOptions): ProgramOutput {
+  const { platform, app } = shell;
+  const powerSaveBlocker = createPowerSaveBlockerRuntime({ powerSaveBlocker: shell.powerSaveBlocker });
+  const life = createOutputControllerLife({ create: createController, isStopping });
+  const powerMonitor = createPowerMonitorRuntime({
+    powerMonitor: shell.powerMonitor,
+    getOutputController: life.get,
+  });
+
+  function createController() {
+    const controller = createParentOutputRuntime({
+      ...shell,
+      isPackaged: app.isPackaged,
+      executablePath: process.execPath,
+      appEntryPath: process.argv[1] ?? null,
+      env: process.env,
+      performUnavailableReason: resolveDesktopPerformUnavailableReason({ platform, env: process.env }),
+      createProgramMonitor: (line) =>
+        createProgramMonitorHost({
+          ...line,
+          getMainWindow,
+          sharedTextureApi: shell.sharedTextures,
+          openTransport: async (options) =>
+            (await import('@tessel/vexan')).createMonitorCapabilityTransport(options),
+          onState(state) {
+            const page = getMainWindow()?.page;
+            if (page) pushTo(page, PROGRAM_MONITOR_CHANNELS, 'subscribeState', state);
+          },
+        }),
+      setSourceLiveInputState: (enabled, isCurrent) =>
+        setSourceLiveInputState({ getMainWindow, enabled, isCurrent }),
+      onStatusChange(status) {
+        powerSaveBlocker.syncOutputPhase(readOrchestrationPhase(status));
+        publishOutputStatusToWindows(shell.getAllWindows(), status);
+      },
+      onDisplaysChange: (displays) => publishOutputDisplaysToWindows(shell.getAllWindows(), displays),
+    });
+    const window = getMainWindow();
+    controller.setOperatorWindow(window);
+    // Without its window there is nobody to lead it.
+    window?.once('closed', life.dispose);
+    return controller;
+  }
+
+  serveOutputPages(channelHost, life.ensure);
+  serveMonitorHost(
+    channelHost,
+    PROGRAM_MONITOR_CHANNELS,
+    async () => (await life.ensure())?.programMonitor ?? null,
+  );
+
+  return {
+    getController: life.get,
+    async dispose() {
+      await life.dispose();
+      powerMonitor.dispose();
+      powerSaveBlocker.dispose();
+    },
+  };
+}
