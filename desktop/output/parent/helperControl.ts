@@ -29,6 +29,8 @@ export interface HelperControlRuntime {
 }
 
 export interface HelperControlOptions {
+  /** False where no show can run: then there is never a helper, whatever a configuration asks for. */
+  readonly isPerformSupported: boolean;
   readonly lifecycle: Pick<
     HelperLifecycleRuntime,
     'setDesired' | 'clearFailureReason' | 'markConfigured' | 'consumeConfigReplayIntent' | 'getSnapshot'
@@ -46,6 +48,7 @@ function omitNonHelperConfig(config: Readonly<Record<string, unknown>>): Record<
 }
 
 export function createHelperControlRuntime({
+  isPerformSupported,
   lifecycle,
   status,
   sendConfig,
@@ -86,7 +89,7 @@ export function createHelperControlRuntime({
           desiredConfig.programOutput,
         ),
       });
-      const isWanted = isExternalHelperSessionRequested(desiredConfig);
+      const isWanted = isPerformSupported && isExternalHelperSessionRequested(desiredConfig);
       lifecycle.setDesired(isWanted);
       lifecycle.clearFailureReason();
       if (isWanted) return configureHelper();

@@ -176,13 +176,14 @@ describe.each(['darwin', 'win32'])('on %s', (platform) => {
   });
 });
 
-test('without a show nothing is ever started', async () => {
-  const { proxy, debug, statuses } = start('darwin', {
+test('where there can be no show, nothing is ever started', async () => {
+  const { proxy, debug, statuses } = start('linux', {
     executablePath: '/nowhere',
     performUnavailableReason: 'Not here.',
   });
   const source = createSource();
   expect(proxy.openSourceConnection(source.page)).toBe(true);
+  await proxy.configureOutput(SHOW);
   const error = 'Output helper session is not currently desired.';
   expect(await debug('recreate-stage-window')).toEqual({ ok: false, error });
   expect(await debug('restart-helper-session')).toMatchObject({ ok: false, error });

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { isRecord, readErrorMessage } from '#engine';
 import {
   createOutputSourceReplayCache,
+  isPerformPlatformSupported,
   type MessageFromOutputHelper,
   type MessageToOutputHelper,
   type MonitorImageFrame,
@@ -195,6 +196,7 @@ export function createOutputHelperProxy({
     requestStatus: () => requests.invokeHelper(OUTPUT_HELPER_COMMANDS.getStatus) as Promise<OutputStatus>,
   });
   const control = createHelperControlRuntime({
+    isPerformSupported: isPerformPlatformSupported(platform),
     lifecycle,
     status,
     sendConfig: requests.configureHelper,
