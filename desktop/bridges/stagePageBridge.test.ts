@@ -10,6 +10,7 @@ function fakePage(startArguments: readonly string[] = []) {
     arguments: startArguments,
     invoke: vi.fn(async () => null),
     send: vi.fn(),
+    giveFrame: vi.fn(),
     subscribe(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void) {
       listeners.set(channel, listener);
       return () => {
@@ -33,6 +34,7 @@ test('a stage presents its frames until nobody is shown them', () => {
   expect(heard).toEqual([true, false]);
   expect(Object.keys(output).sort()).toEqual([
     'createSinkTransport',
+    'frameShown',
     'subscribePresentationDemand',
     'subscribeStatus',
   ]);

@@ -2,10 +2,11 @@ import { readFramebufferPixelRatio, STAGE_PAGE, type StagePageApi } from '#share
 import type { PageShell } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createOutputBridge } from './outputBridge';
+import { createShownFrame } from './shownFrame';
 
 /** The little that an output-stage page may use. It presents frames until it is told that nobody sees them. */
 export function createStagePageBridge(
-  page: Pick<PageShell, 'platform' | 'arguments' | 'invoke' | 'send' | 'subscribe'>,
+  page: Pick<PageShell, 'platform' | 'arguments' | 'invoke' | 'send' | 'subscribe' | 'giveFrame'>,
 ): StagePageApi {
   let presentationEnabled = true;
   const listeners = new Set<(isDemanded: boolean) => void>();
@@ -21,6 +22,7 @@ export function createStagePageBridge(
     output: {
       subscribeStatus,
       createSinkTransport,
+      frameShown: createShownFrame(page),
       subscribePresentationDemand(listener) {
         if (typeof listener !== 'function') return () => {};
         listeners.add(listener);

@@ -56,6 +56,7 @@ export function createShow(coordinator: Coordinator) {
     outputFramebufferPixelRatio: 1,
     output: {
       createSinkTransport,
+      frameShown() {},
       subscribeStatus(listener) {
         told.status = listener;
         return () => {};

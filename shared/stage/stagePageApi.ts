@@ -9,6 +9,8 @@ export interface StagePageApi {
   readonly outputFramebufferPixelRatio: number;
   readonly output: Pick<PortTransportManager, 'createSinkTransport'> & {
     subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
+    /** A finished frame stands on the page's topmost canvas, which may be readable in this task alone. */
+    frameShown(): void;
     /** Tells at once, and with every change, whether anybody sees what the page draws. */
     subscribePresentationDemand(listener: (isWanted: boolean) => void): () => void;
   };
