@@ -5,19 +5,22 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createCoordinatorRuntime } from '../../desktop/output/coordinator/coordinatorRuntime';
 import { whenFrameShown } from '../visualizer/gpu/createVisualizerRenderer';
 import { OutputStageApp } from './OutputStageApp';
+import { drawOutputCompositorFrame } from './outputCompositor';
 import { createShow, until } from './stageShow.fixture';
 
 let unmount = () => {};
 afterEach(() => unmount());
 
 /** Opens the stage page on a small canvas, with a coordinator of its own. */
-function openStage() {
+function openStage({ platform = 'darwin' } = {}) {
   const element = document.body.appendChild(document.createElement('div'));
   element.style.cssText = 'position: relative; width: 320px; height: 240px; contain: layout';
   const coordinator = createCoordinatorRuntime();
   const show = createShow(coordinator);
   const root = createRoot(element);
-  root.render(<OutputStageApp address="https://page.test/?outputSink=syphon" api={show.api} />);
+  root.render(
+    <OutputStageApp address="https://page.test/?outputSink=syphon" api={{ ...show.api, platform }} />,
+  );
   unmount = () => {
     root.unmount();
     element.remove();
@@ -31,7 +34,7 @@ function openStage() {
     copy.drawImage(canvas, 0, 0, 32, 24);
     return [...copy.getImageData(0, 0, 32, 24).data];
   };
-  return { ...show, look };
+  return { ...show, element, look };
 }
 
 const MICROPHONE = { deviceId: 'default', deviceLabel: 'Microphone', liveInputKind: 'live' };
@@ -42,7 +45,7 @@ const FROM_ABOVE = {
 
 test('the main window leads the stage: its picture, its microphone, and again after a broken line', async () => {
   const openDevice = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
-  const { bootstrap, command, cut, look, reports, status } = openStage();
+  const { bootstrap, command, cut, look, pushDemand, reports, status } = openStage();
   bootstrap();
   await until(() => status()?.authoritativeReady);
   expect(status()).toMatchObject({ phase: 'ready', bootstrapEpoch: 1, stageRenderer: 'webgpu', error: null });
@@ -87,8 +90,37 @@ test('the main window leads the stage: its picture, its microphone, and again af
   });
   expect(openDevice).toHaveBeenCalledOnce();
 
+  // Nobody sees the program now, and yet what is commanded has to be proved by a frame.
+  pushDemand(false);
+  await until(async () => {
+    const drawn = reports().length;
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    return reports().length === drawn;
+  });
   const stop = command('live-input:stop', 'liveInputToggle', { desiredActive: false });
   await until(() => status()?.phase === 'ready');
   expect(status()!.transition).toEqual({ kind: 'live-stop', requestId: stop, stageAck: 'rendered-idle' });
   expect(status()!.canonicalLive.settled).toBe(true);
+}, 300_000);
+
+test('where a window does not hand on what WebGPU draws, frames go over another canvas, and one may fail', async () => {
+  const { bootstrap, element, reports, status } = openStage({ platform: 'win32' });
+  bootstrap();
+  await until(() => status()?.authoritativeReady);
+  const compositor = element.querySelector<HTMLCanvasElement>('.stage-compositor')!;
+  expect([compositor.width, compositor.height]).toEqual([320, 240]);
+
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const transfer = vi.spyOn(ImageBitmapRenderingContext.prototype, 'transferFromImageBitmap');
+  transfer.mockImplementationOnce(() => {
+    throw new Error('The window is gone');
+  });
+  await until(() => log.mock.calls.length > 0);
+  const drawn = reports().length;
+  await until(() => reports().length > drawn + 2);
+  vi.restoreAllMocks();
+
+  const bitmap = await createImageBitmap(new ImageData(1, 1));
+  expect(drawOutputCompositorFrame(compositor, { bitmap, width: 0, height: 1 })).toBe(false);
+  expect(bitmap.width).toBe(0);
 }, 300_000);
