@@ -3,6 +3,7 @@ import { readDesktopDemoAudioFile } from '../audio/demoAudioFile';
 import { AudioRuntimeProvider } from '../audio/runtime/AudioRuntimeProvider';
 import { ControlsStoreProvider } from '../state/controlsContext';
 import { createControlsStore } from '../state/controlsStore';
+import { AppModeProvider } from './appMode/appModeContext';
 import { MainView } from './MainView';
 
 /** What the main window's page consists of: its sound, its state, and the view that shows them. */
@@ -10,10 +11,12 @@ export function AppRoot() {
   const [controlsStore] = useState(() => createControlsStore());
   useEffect(() => controlsStore.dispose, [controlsStore]);
   return (
-    <AudioRuntimeProvider demoAudioFileLoader={readDesktopDemoAudioFile} platform="desktop">
-      <ControlsStoreProvider store={controlsStore}>
-        <MainView />
-      </ControlsStoreProvider>
-    </AudioRuntimeProvider>
+    <AppModeProvider>
+      <AudioRuntimeProvider demoAudioFileLoader={readDesktopDemoAudioFile} platform="desktop">
+        <ControlsStoreProvider store={controlsStore}>
+          <MainView />
+        </ControlsStoreProvider>
+      </AudioRuntimeProvider>
+    </AppModeProvider>
   );
 }

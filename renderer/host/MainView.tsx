@@ -1,21 +1,53 @@
 import { useState } from 'react';
 import { createCameraIntentStore } from '#engine';
+import { resolvePlatformPerformUnavailableReason } from '#shared';
 import { SourcePicker } from '../operator/sources/SourcePicker';
+import { useExternalStoreSnapshot } from '../page/externalStoreSnapshot';
 import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPreference';
+import { useDesktopOutputController } from '../performer/controller/useDesktopOutputController';
+import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
+import { AppModeToggle } from './appMode/AppModeToggle';
+import { useAppMode } from './appMode/appModeContext';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
-/** The listener's view: the picture of the sound, and everything that steers it. */
+const PREVIEW_CANVAS_ID = 'tessel-preview-canvas';
+const sourcePicker = <SourcePicker />;
+
+/** What fills the window: the listener's picture or the performer's show, and the switch between the two. */
 export function MainView() {
+  const { appMode } = useAppMode();
   const [cameraIntentStore] = useState(createCameraIntentStore);
   const { showUiInFullscreen, setShowUiInFullscreen } = useShowUiInFullscreenPreference();
+  const controller = useDesktopOutputController({
+    appMode,
+    cameraIntentStore,
+    previewCanvasId: PREVIEW_CANVAS_ID,
+  });
+  const diagnosticsHudExtraItems = useExternalStoreSnapshot(
+    controller,
+    (output) => output!.diagnosticsHudExtraItems,
+  );
+  const isPerformOffered = !resolvePlatformPerformUnavailableReason(
+    globalThis.desktopApi?.platform ?? 'linux',
+  );
+  const [modeToggle] = useState(() => (isPerformOffered ? <AppModeToggle controller={controller} /> : null));
   return (
-    <VisualizerSceneRoot
-      allowUnsupportedShellUi
-      cameraIntentStore={cameraIntentStore}
-      controlsOverlay={<SourcePicker />}
-      onShowUiInFullscreenChange={setShowUiInFullscreen}
-      showCameraControlsWhileIdle
-      showUiInFullscreen={showUiInFullscreen}
-    />
+    <AuthoritativePerformerAudioProvider appMode={appMode} controller={controller}>
+      {appMode === 'performer' ? (
+        <div className="operator-shell">{modeToggle}</div>
+      ) : (
+        <VisualizerSceneRoot
+          allowUnsupportedShellUi
+          cameraIntentStore={cameraIntentStore}
+          controlsOverlay={sourcePicker}
+          diagnosticsHudExtraItems={diagnosticsHudExtraItems}
+          onShowUiInFullscreenChange={setShowUiInFullscreen}
+          registerStructureExportSampleReader={controller.registerStructureExportSampleReader}
+          showCameraControlsWhileIdle
+          showUiInFullscreen={showUiInFullscreen}
+          topRightOverlay={modeToggle}
+        />
+      )}
+    </AuthoritativePerformerAudioProvider>
   );
 }

@@ -178,6 +178,11 @@ export interface AudioRuntime {
   cancelScrub(): Promise<void>;
 
   resetAudioSession(): Promise<void>;
+
+  /** In a show: the stage can't take a live input yet. */
+  readonly liveInputPreparing?: boolean;
+  /** In a show: since when it has been on air, in milliseconds since the epoch. */
+  readonly liveInputOnAirSince?: number | null;
 }
 
 /** The small part of the audio runtime that the picture needs, and writes back to. */

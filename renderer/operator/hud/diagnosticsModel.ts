@@ -7,7 +7,7 @@ type Figures = Readonly<Record<string, unknown>>;
 /** One figure with its name; signals also have a level from 0 to 1. */
 export interface DiagnosticsCell {
   readonly label: string;
-  readonly value: string;
+  readonly value: string | number;
   readonly level?: number;
   /** Columns that it takes in a dense grid. */
   readonly span?: number;

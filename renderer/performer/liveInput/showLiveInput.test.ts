@@ -1,0 +1,131 @@
+import { expect, test, vi } from 'vitest';
+import { normalizeLiveInputRuntimeStatus } from '#engine';
+import { createCanonicalAuthoritativeStatus } from '#shared';
+import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
+import { buildAuthoritativePerformerAudio, type PerformerAudioInput } from '../audio/performerAudio';
+import { createShowLiveAction } from './showLiveAction';
+import { describeShowAudio, resolveOnAirKey } from './showLiveInput';
+
+const startLiveInput = vi.fn(
+  async () => ({ domain: 'liveInputToggle', requestId: 1, desiredActive: true }) as const,
+);
+const stopLiveInput = vi.fn(async () => null);
+const microphone = {
+  deviceId: 'mic',
+  deviceLabel: 'Mic',
+  liveInputKind: 'live',
+  analysisClass: 'auto',
+  acousticIntent: 'ambient',
+};
+
+function createStage(canonicalLive: object = {}, input: Partial<PerformerAudioInput> = {}) {
+  return buildAuthoritativePerformerAudio({
+    performerActive: true,
+    stageSyncEnabled: true,
+    authoritativeSessionHealth: 'ready',
+    authoritativeStageStatus: createCanonicalAuthoritativeStatus({
+      sinkSessionId: 'spout:1',
+      bootstrapApplied: true,
+      authoritativeReady: true,
+      canonicalLive,
+    }),
+    requestedLiveInputSelection: microphone,
+    pendingLiveInputToggleRequest: null,
+    liveInputPermissionState: 'granted',
+    liveInputAuthorityAvailable: true,
+    startLiveInput,
+    stopLiveInput,
+    ...input,
+  });
+}
+
+function createAudio(fields: object = {}) {
+  return {
+    sourceSession: { sessionId: 3 },
+    isLiveInputActive: false,
+    liveInputRuntimeStatus: normalizeLiveInputRuntimeStatus(),
+    liveInputSelection: null,
+    selectedSystemDevice: 'mic',
+    selectedDevice: null,
+    selectedLiveInputDeviceKind: 'live',
+    liveInputPermissionState: 'granted',
+    selectedLiveDeviceLabel: 'Mic',
+    requestLiveInputPermission: vi.fn(async () => false),
+    setSelectedSystemDevice: vi.fn(async () => {}),
+    refreshNativeSources: vi.fn(async () => ({ applications: [], selection: null })),
+    handleSystemToggle: vi.fn(async () => {}),
+    ...fields,
+  } as unknown as AudioRuntime;
+}
+
+const describe = (stage: ReturnType<typeof createStage>, audio: AudioRuntime, isStarting = false) =>
+  describeShowAudio({
+    audio,
+    isStarting,
+    show: {
+      authoritativePerformerAudio: stage,
+      liveInputHandoffPending: false,
+      outputTransitionPending: false,
+    },
+  });
+
+test('a live stage is what the interface hears, and names its run', () => {
+  const live = createStage({
+    phase: 'live',
+    requestId: 7,
+    desiredActive: true,
+    settledSelection: microphone,
+  });
+  expect(describe(live, createAudio())).toMatchObject({
+    isLiveInputActive: true,
+    liveInputPreparing: false,
+    liveInputRuntimeStatus: { active: true, selectedDeviceLabel: 'Mic' },
+    sourceSession: { kind: 'live', phase: 'active', liveCapture: { type: 'device', deviceId: 'mic' } },
+  });
+  expect(resolveOnAirKey(live, createAudio())).toBe('stage:7');
+  const stopping = createStage({ phase: 'stopping', settledSelection: microphone });
+  expect(describe(stopping, createAudio()).sourceSession).toMatchObject({
+    phase: 'stopped',
+    terminalReason: 'stopped',
+  });
+  expect(resolveOnAirKey(createStage(), createAudio({ isLiveInputActive: true }))).toBe('local:3');
+});
+
+test('while the output is on its way, the show is being prepared; a press is shown at once', () => {
+  const booting = createStage({}, { authoritativeSessionHealth: 'booting' });
+  expect(describe(booting, createAudio()).liveInputPreparing).toBe(true);
+  expect(describe(createStage(), createAudio()).liveInputPreparing).toBe(false);
+  expect(describe(createStage(), createAudio(), true).liveInputRuntimeStatus.phase).toBe('starting');
+});
+
+test.each([
+  ['starts the stage', createStage(), {}, 'start'],
+  ['stops the stage', createStage({ phase: 'live' }), {}, 'stop'],
+  ['stops what this window still plays', createStage(), { isLiveInputActive: true }, 'toggle'],
+  ['waits for the output', createStage({}, { authoritativeSessionHealth: 'booting' }), {}, null],
+  ['needs the permission to hear', createStage(), { liveInputPermissionState: 'unknown' }, null],
+  [
+    'forgets an application that is gone',
+    createStage(),
+    { liveInputSelection: { type: 'application', applicationToken: 'a', label: 'Player' } },
+    null,
+  ],
+])('the live button %s', async (_, stage, fields, expected) => {
+  for (const action of [startLiveInput, stopLiveInput]) action.mockClear();
+  const audio = createAudio(fields);
+  const setStarting = vi.fn();
+  await createShowLiveAction({
+    readAudio: () => audio,
+    readShow: () => ({
+      authoritativePerformerAudio: stage,
+      liveInputHandoffPending: false,
+      outputTransitionPending: false,
+    }),
+    isStarting: () => false,
+    setStarting,
+  })();
+  const calls = { start: startLiveInput, stop: stopLiveInput, toggle: audio.handleSystemToggle };
+  const called = Object.entries(calls).filter(([, action]) => vi.mocked(action).mock.calls.length > 0);
+  expect(called.map(([name]) => name)).toEqual(expected ? [expected] : []);
+  if (!expected && setStarting.mock.calls.length > 0) expect(setStarting).toHaveBeenLastCalledWith(false);
+});
