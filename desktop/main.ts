@@ -1,5 +1,6 @@
 // Every process of the application begins here. Each has a table of contents of its own, which says what is built, in
 // which order, and how it ends; no process loads another one's.
-export {};
+import { isOutputHelperMode } from '#shared';
 
-await import('./mainProcess');
+if (isOutputHelperMode(process)) await import('./output/helper/helperProcess');
+else await import('./mainProcess');

@@ -1,4 +1,5 @@
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
+import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
 
 /**
@@ -14,5 +15,6 @@ export interface DesktopApi {
   platform: string;
   windowControls: DesktopWindowControls;
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
-  output: OutputBridge;
+  /** What people see of the program outputs, and the program itself in a canvas. */
+  output: OutputBridge & { programMonitor: ProgramMonitor };
 }

@@ -11,7 +11,7 @@ let screen: VirtualDisplay;
 let program: TesselApp;
 
 beforeAll(async () => {
-  screen = await openVirtualDisplay({ width: 1440, height: 900 });
+  screen = await openVirtualDisplay(BARS);
   program = await openTessel({ env: screen.env, program: 'barsProgram/program/main.js' });
 });
 afterAll(async () => {
@@ -19,20 +19,6 @@ afterAll(async () => {
   screen?.close();
   expect(code, program?.output()).toBe(0);
 });
-
-/** Finds the window that is filled with the program, and gives what reads it off the screen. */
-function findDisplay(): () => Uint8Array {
-  const [id] = screen.xdotool('search', '--name', '^Tessel Display$').split('\n');
-  const place = screen.xdotool('mousemove', '--window', id!, '0', '0', 'getmouselocation');
-  const [left, top] = place.match(/\d+/g)!.map(Number);
-  // The pointer is part of the picture.
-  screen.xdotool('mousemove', '0', '0');
-  return () => {
-    const { width, bytes } = screen.readPixels();
-    const rows = Array.from({ length: BARS.height }, (_, row) => ((top! + row) * width + left!) * 4);
-    return Buffer.concat(rows.map((start) => bytes.subarray(start, start + BARS.width * 4)));
-  };
-}
 
 /** Pixels of the preview's canvas, blue first like all others. */
 async function readPreview(): Promise<Uint8Array> {
@@ -62,18 +48,22 @@ test('one frame reaches a screen, the preview and another program, pixel for pix
     receiveProgram('Bars', { onFrame: ({ pixels }) => resolve(pixels) }).catch(reject);
   });
   expect(compareColourBars(received)).toEqual(exact);
-  // The screen may be read while it is drawn.
-  const readDisplay = findDisplay();
+  // The pointer is part of the picture until it has moved, and the screen may be read while it is drawn.
+  screen.xdotool('mousemove', '9', '9');
   await until('the screen shows one whole frame', () => {
-    const { number, wrong } = compareColourBars(readDisplay());
+    const { number, wrong } = compareColourBars(screen.readPixels().bytes);
     return number >= 0 && wrong === 0;
   });
 });
 
 test('a screen turns black when nothing more comes, and shows what comes again', async () => {
-  const readDisplay = findDisplay();
   program.process.kill('SIGUSR2');
-  await until('the screen is black', () => readDisplay().every((value, at) => at % 4 === 3 || value === 0));
+  await until('the screen is black', () =>
+    screen.readPixels().bytes.every((value, at) => at % 4 === 3 || value === 0),
+  );
   program.process.kill('SIGUSR2');
-  await until('the screen shows pictures again', () => compareColourBars(readDisplay()).wrong === 0);
+  await until(
+    'the screen shows pictures again',
+    () => compareColourBars(screen.readPixels().bytes).wrong === 0,
+  );
 });

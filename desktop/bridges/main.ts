@@ -4,6 +4,7 @@ import { CLIPBOARD, type DesktopApi, FILES, WINDOW } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
+import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 import { createOutputBridge } from './outputBridge';
 
 const files = connectContract(page, FILES);
@@ -16,7 +17,7 @@ const desktopApi = {
   platform: page.platform,
   windowControls,
   clipboard: connectContract(page, CLIPBOARD),
-  output: createOutputBridge(page),
+  output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

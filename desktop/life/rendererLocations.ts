@@ -8,6 +8,8 @@ export interface DesktopRendererLocations {
   readonly main: string;
   /** The page that renders the program, in the output helper. */
   readonly outputStage: string;
+  /** The page that fills a screen with it. */
+  readonly displayOutput: string;
   readonly demoAudioPath: string;
 }
 
@@ -17,6 +19,7 @@ export function resolveDesktopRendererLocations(programFolder: string): DesktopR
     folder,
     main: pathToFileURL(join(folder, 'index.html')).href,
     outputStage: pathToFileURL(join(folder, 'output-stage.html')).href,
+    displayOutput: pathToFileURL(join(folder, 'display-output.html')).href,
     demoAudioPath: join(folder, 'audio', 'tessel-demo.mp3'),
   });
 }

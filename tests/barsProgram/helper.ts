@@ -28,10 +28,11 @@ async function run() {
         ? null
         : { displayId, displayName: 'Bars', windowBounds: { x: 0, y: 0, ...BARS }, frameSize: BARS },
     subscribeDisplays: () => () => {},
-    createWindow: () =>
+    createWindow: ({ windowBounds }) =>
       shell.createWindow({
         ...BARS,
         backgroundColor: '#000000',
+        fillsScreen: windowBounds,
         bridge: { scriptPath: join(dist, 'desktop/bridges/display.js') },
       }),
     channels: shell.channels,

@@ -98,7 +98,8 @@ export interface OutputRuntimeOptions {
     ): Promise<MonitorCapabilityTransport>;
     onPresented(token: ProgramDeliveryToken): void;
     onStatusChange(): void;
-    onGeometryChanged(request: { isCurrent(): boolean }): void;
+    /** The stage must follow the screen's new measures. */
+    onGeometryChanged(request: { isCurrent(): boolean }): Promise<void>;
   }): DisplayOutput;
   /** The main window's preview, which lives in the main process. */
   readonly monitor: Consumer;
@@ -147,6 +148,10 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     resolveCurrentAuthoritativeStatus(stageReport.authoritativeStatus, nativeSinkState.sessionId);
   const isStagePage = (sink: unknown, page: Page) =>
     sink === outputBackend && page === native.getCurrentStageWebContents();
+  /** The stage keeps to its profile's rate by itself. */
+  const noteFrameRate = () => {
+    nativeSinkState.appliedOsrFrameRate = profile.resolveFrameRate();
+  };
   const emitStatusChange = () => lifecycle.emitStatusChange();
 
   // What is possible here, and how the program is to be rendered.
@@ -229,7 +234,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       (await backend.importNativeOutputModule()).createMonitorCapabilityTransport(request),
     onPresented: (token) => programDelivery.noteDeliveredFrame(token),
     onStatusChange: emitStatusChange,
-    onGeometryChanged: (request) => void orchestration.syncNativeOutputState(request).catch(() => {}),
+    onGeometryChanged: (request) => orchestration.syncNativeOutputState(request),
   });
 
   // From the stage's finished frame to whoever takes the program.
@@ -324,7 +329,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     syncNativePublisher,
     clearCoordinatorSink: () => coordinator.clearSink(outputBackend),
     programDelivery,
-    syncOsrWindowFrameRate: setFrameRate,
+    syncOsrWindowFrameRate: noteFrameRate,
     syncNativeOutputState: () => orchestration.syncNativeOutputState(),
     runUnsafeOutputWork,
     getNativeOutputError,
@@ -334,11 +339,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     readStagePerfMetrics: () => native.getCurrentStageWebContents()?.run(readStagePerfMetrics) ?? null,
     debugLog,
   });
-
-  /** The stage's page paces itself by its profile. */
-  function setFrameRate() {
-    nativeSinkState.appliedOsrFrameRate = profile.resolveFrameRate();
-  }
 
   // How a configuration gets there.
   const orchestration = createNativeOrchestrationRuntime({
@@ -386,7 +386,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       isNativeOutputStateOwed: orchestration.isNativeOutputStateOwed,
       waitForNativePublication: sessions.waitForNativePublication,
       syncProgramPresentationDemand: native.presentationDemand.sync,
-      syncOsrWindowFrameRate: setFrameRate,
+      syncOsrWindowFrameRate: noteFrameRate,
       isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
       isNativeOutputStageActive: native.isNativeOutputStageActive,
       shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,

@@ -17,9 +17,9 @@ import {
 } from '#shared';
 import type { AppWindow, ChannelRegistry, Frame } from '#shell';
 import { pushTo } from '../../rules/serveContract';
+import type { ProducerCommand } from './monitorReconciler';
 import {
   createProgramMonitorHost,
-  type ProducerCommand,
   type ProgramMonitorHost,
   type ProgramMonitorHostOptions,
 } from './programMonitorHost';
@@ -264,7 +264,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       phase === 'disabled'
         ? null
         : (session.error ?? (target ? state.error : 'The selected display is unavailable.'));
-    const windowBounds = session.window && target ? target.windowBounds : null;
+    const windowBounds = target && session.window ? session.window.getBounds() : null;
     return {
       config: { ...config },
       phase,
@@ -281,12 +281,13 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       drawablePixelSize: target?.frameSize ?? null,
       outputGeneration: generation,
       presentationSessionId: config.enabled ? generation : null,
-      // The window is opened over its whole display, and can't be moved.
       presentationTarget: windowBounds && {
         windowBounds,
-        monitorBounds: windowBounds,
+        monitorBounds: target!.windowBounds,
         clientPixelSize: target!.frameSize,
-        coversMonitor: true,
+        coversMonitor: (['x', 'y', 'width', 'height'] as const).every(
+          (side) => windowBounds[side] === target!.windowBounds[side],
+        ),
       },
       presentedFrameCount: state.presentedFrameCount,
       droppedFrameCount: 0,

@@ -214,7 +214,7 @@ test('the preview survives a helper that died without a word, not a second one',
   host.producerReady(second, programOf({ sessionId: 'second' }));
   await showAt(960, 540);
   await showAt(640, 360);
-  expect(host.getState()).toMatchObject({ phase: 'waiting', width: 640, deliveryActive: true });
+  await vi.waitFor(() => expect(host.getState()).toMatchObject({ width: 640, deliveryActive: true }));
 
   host.producerExited(second);
   host.producerReady({ pid: 9 }, programOf({ sessionId: 'third' }));

@@ -87,9 +87,11 @@ export function createStageSync({
     return { stage: sinks[nativeOutputSink] ?? NO_STAGE, isSourceLive: sourceLiveState?.isLive === true };
   }
 
-  function followStart() {
-    if (sink.bootstrapped) native.setSinkPhase('bootstrapped');
-    else if (sink.ready) {
+  function followStart(wasBootstrapped: boolean) {
+    // From there on, the phases are those of the paints.
+    if (sink.bootstrapped) {
+      if (!wasBootstrapped) native.setSinkPhase('bootstrapped');
+    } else if (sink.ready) {
       native.clearStageReadyWatchdog();
       native.scheduleBootstrapAckWatchdog('stage ready');
       native.setSinkPhase('stage-ready');
@@ -116,7 +118,7 @@ export function createStageSync({
     const hasRendered = sink.renderCount > renderCount && native.markLatestSeenRenderedFrame();
     if (hasRendered) native.clearProfileRenderAckWatchdog();
     if (sink.bootstrapped) native.clearNativeOutputStartupWatchdogs();
-    if (native.isAwaitingFirstProgramCompletion()) followStart();
+    if (native.isAwaitingFirstProgramCompletion()) followStart(bootstrapped);
     if (sink.bootstrapped && !bootstrapped && native.isNativeOutputStageActive()) {
       native.requestNativeOutputRepaint('bootstrap ack');
       native.rearmNativeOutputWatchdogs('bootstrap ack');

@@ -1,0 +1,203 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { DISPLAY_OUTPUT_CHANNELS, type MonitorState } from '#shared';
+import type { AppWindow, ChannelRegistry, PageMessageEvent } from '#shell';
+import {
+  createDisplayOutputRuntime,
+  type DisplayDeliveryToken,
+  type DisplayTarget,
+} from './displayOutputRuntime';
+import type { ProgramMonitorHostOptions } from './programMonitorHost';
+
+interface Opened {
+  readonly window: AppWindow;
+  readonly close: ReturnType<typeof vi.fn<() => void>>;
+  /** The page has loaded, or hasn't. */
+  load(error?: Error): void;
+  emit(event: 'closed' | 'process-gone'): void;
+}
+
+let screens: Map<number, DisplayTarget>;
+let changeScreens: () => void;
+let opened: Opened[];
+let hostState: Partial<MonitorState>;
+let hostOptions: ProgramMonitorHostOptions<{ pid: number }>;
+let say: (operation: 'register' | 'presented' | 'demand', value: unknown, from?: Opened) => unknown;
+let display: ReturnType<typeof createDisplayOutputRuntime<DisplayDeliveryToken>>;
+const onPresented = vi.fn();
+const onGeometryChanged = vi.fn<(context: { isCurrent(): boolean }) => unknown>();
+
+const screen = (displayId: number, width = 1920, frameWidth = width): DisplayTarget => ({
+  displayId,
+  displayName: `Screen ${displayId}`,
+  windowBounds: { x: 0, y: 0, width, height: 1080 },
+  frameSize: { width: frameWidth, height: 1080 },
+});
+
+function openWindow(): AppWindow {
+  const listeners = new Map<string, () => void>();
+  const on = (event: string, listener: () => void) => void listeners.set(event, listener);
+  let load: Opened['load'] = () => {};
+  const mainFrame = { url: 'display' };
+  const close = vi.fn<() => void>();
+  const window = {
+    page: { mainFrame, on, isDestroyed: () => false, send() {} },
+    on,
+    close,
+    isDestroyed: () => false,
+    isVisible: () => true,
+    isMinimized: () => false,
+    getBounds: () => ({ x: 0, y: 0, width: 1920, height: 1080 }),
+    loadURL: () =>
+      new Promise<void>((resolve, reject) => {
+        load = (error) => (error ? reject(error) : resolve());
+      }),
+  } as unknown as AppWindow;
+  opened.push({ window, close, load: (error) => load(error), emit: (event) => listeners.get(event)?.() });
+  return window;
+}
+
+beforeEach(() => {
+  screens = new Map([
+    [1, screen(1)],
+    [2, screen(2)],
+  ]);
+  opened = [];
+  hostState = { phase: 'hidden', error: null, consumerEpoch: null, presentedFrameCount: 0 };
+  onPresented.mockReset();
+  onGeometryChanged.mockReset();
+  const handlers = new Map<string, (event: PageMessageEvent, value: unknown) => unknown>();
+  const add = (channel: string, handler: never) => void handlers.set(channel, handler);
+  const channels: ChannelRegistry = { handle: add as never, on: add as never };
+  say = (operation, value, from = opened.at(-1)!) => {
+    const entry = DISPLAY_OUTPUT_CHANNELS[operation] as { asks?: string; tells?: string };
+    const event = { senderFrame: from.window.page.mainFrame } as PageMessageEvent;
+    return handlers.get((entry.asks ?? entry.tells)!)!(event, value);
+  };
+  display = createDisplayOutputRuntime<DisplayDeliveryToken>({
+    resolveTarget: ({ displayId }) => screens.get(displayId!) ?? null,
+    subscribeDisplays(listener) {
+      changeScreens = listener;
+      return () => {};
+    },
+    createWindow: openWindow,
+    channels,
+    sharedTextureApi: null,
+    openTransport: () => null as never,
+    getStageUrl: () => 'file:///pages/output-stage.html',
+    producer: {} as never,
+    onPresented,
+    onStatusChange() {},
+    onGeometryChanged,
+    createHost(options) {
+      hostOptions = options;
+      return {
+        getState: () => hostState,
+        registerConsumer: () => ({ consumerEpoch: '1', protocolVersion: 2 }),
+        unregisterConsumer: () => true,
+        setDemand: async () => true,
+        notePresented: () => true,
+        dispose() {},
+      } as never;
+    },
+  });
+});
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+const choose = (displayId: number) => display.syncConfig({ enabled: true, displayId });
+
+test('a screen is filled once for each choice, and says how far it has come', async () => {
+  expect(display.getStatus()).toMatchObject({ phase: 'disabled', error: null, outputGeneration: 0 });
+  expect(await choose(1)).toMatchObject({ phase: 'awaiting-bootstrap', outputGeneration: 1 });
+  expect(await choose(1)).toMatchObject({ outputGeneration: 1 });
+  display.setSourceBootstrapped(true);
+  opened[0]!.load();
+  await settled();
+  expect(display.getStatus().phase).toBe('awaiting-frame');
+  hostState = { ...hostState, phase: 'presenting' };
+  expect(display.getStatus()).toMatchObject({
+    phase: 'presenting',
+    activeDisplayId: 1,
+    drawablePixelSize: { width: 1920, height: 1080 },
+    presentationTarget: { coversMonitor: true },
+  });
+
+  display.retireObsoleteSelection({ enabled: true, displayId: 1 });
+  expect(opened[0]!.close).not.toHaveBeenCalled();
+  display.retireObsoleteSelection({ enabled: true, displayId: 2 });
+  expect(opened[0]!.close).toHaveBeenCalledOnce();
+  opened[0]!.emit('closed');
+  expect(display.getStatus()).toMatchObject({ phase: 'disabled', error: null, outputGeneration: 2 });
+});
+
+test('nothing is scaled: the program and the page must have exactly the pixels of the screen', async () => {
+  await choose(1);
+  const size = { width: 1920, height: 1080 };
+  const resolve = hostOptions.resolveImageSize!;
+  expect(resolve(size, size)).toEqual(size);
+  expect(resolve(size, { ...size, width: 1919 })).toBeNull();
+  expect(resolve({ width: 3840, height: 2160 }, size)).toBeNull();
+});
+
+test('a screen that is unplugged, comes back or changes its scale gets another window', async () => {
+  await choose(1);
+  screens.delete(2);
+  changeScreens();
+  expect(opened).toHaveLength(1);
+
+  screens.delete(1);
+  changeScreens();
+  expect(opened[0]!.close).toHaveBeenCalledOnce();
+  expect(display.getStatus()).toMatchObject({
+    phase: 'awaiting-display',
+    error: { message: 'The selected display is unavailable.' },
+  });
+  screens.set(1, screen(1));
+  changeScreens();
+  screens.set(1, screen(1, 1920, 3840));
+  changeScreens();
+  await settled();
+  expect([opened.length, opened[1]!.close.mock.calls.length]).toEqual([3, 1]);
+  // Of quick changes, the stage follows the last one.
+  expect(onGeometryChanged).toHaveBeenCalledOnce();
+});
+
+test.each<[string, string, () => void]>([
+  ['closed by somebody', 'Display window closed.', () => opened[0]!.emit('closed')],
+  ['whose page has crashed', 'Display renderer disconnected.', () => opened[0]!.emit('process-gone')],
+  ['whose page does not load', 'no page', () => opened[0]!.load(new Error('no page'))],
+])('a window %s is given up, and opened anew by the next configuration', async (_, message, spoil) => {
+  await choose(1);
+  spoil();
+  await settled();
+  expect(display.getStatus()).toMatchObject({ phase: 'unavailable', error: { message }, failureCount: 1 });
+  expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 2 });
+  expect(opened).toHaveLength(2);
+});
+
+test('a show is live when its first frame, or a later one, is on the screen', async () => {
+  await choose(1);
+  const token = { authoritativeSessionId: 'a', deliveryGeneration: 1, requestId: 1, outputGeneration: 1 };
+  const program = (frameSequence: string, resourceEpoch = '1') =>
+    ({ sessionId: 's', producerEpoch: '1', resourceEpoch, frameSequence }) as never;
+  const present = async (shown: never, from?: Opened) => {
+    say('presented', { program: shown }, from);
+    await settled();
+    return onPresented.mock.calls.length;
+  };
+  display.noteProgramCompleted(program('10'), token);
+  display.noteProgramCompleted(program('12'), { ...token });
+  expect(await present(program('9'))).toBe(0);
+  expect(await present(program('11', '2'))).toBe(0);
+  expect(await present(program('11'))).toBe(1);
+  expect(await present(program('12'))).toBe(1);
+  expect(onPresented).toHaveBeenCalledWith(token);
+});
+
+test('only the page on the screen is heard', async () => {
+  await choose(1);
+  expect(await say('register', { protocolVersion: 2 })).toEqual({ consumerEpoch: '1', protocolVersion: 2 });
+  expect(await say('register', { protocolVersion: '2' })).toBeNull();
+  await choose(2);
+  expect(await say('register', { protocolVersion: 2 }, opened[0])).toBeNull();
+  expect(await say('demand', {}, opened[0])).toBe(false);
+});
