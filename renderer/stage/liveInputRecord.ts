@@ -44,6 +44,8 @@ export function createLiveInputRecord() {
   return {
     read: () => state,
     readPending: () => pending,
+    /** The input runs, or is about to. */
+    isWanted: () => state.phase === 'starting' || state.phase === 'live',
     reset(selection: CanonicalLiveSelection) {
       state = atRest(selection);
       pending = null;

@@ -14,6 +14,7 @@ import {
   type OutputAuthoritativeCommand,
   readLiveInputSettings,
 } from '#shared';
+import type { AudioSessionStatus } from '../audio/session/audioSessionStatus';
 import { dispatchControlsChange } from '../state/controlsEvents';
 import type {
   AudioRuntimeSnapshot,
@@ -108,12 +109,29 @@ export function createStageCommands({
     };
   }
 
-  /** Nobody has overtaken the request, so that no answer means no sound. */
-  function expectAnswer(snapshot: AudioRuntimeSnapshot | null): AudioRuntimeSnapshot {
-    const answer = snapshot ?? controller.getSnapshot();
-    const { isLiveInputActive, sourceSession } = answer.status;
-    if (snapshot || isLiveInputActive) return answer;
-    throw new Error(sourceSession.terminalReason ?? 'The live input could not be started.');
+  /** Waits for a source to open. Who is overtaken meanwhile says nothing more; to the latest, no answer means no sound. */
+  async function openSource(
+    request: StageRequest,
+    opening: Promise<AudioRuntimeSnapshot | null>,
+    onOpened: (status: AudioSessionStatus) => void,
+  ) {
+    const fail = requests.begin(request);
+    latestLive = request;
+    postStatus();
+    try {
+      const answer = (await opening) ?? controller.getSnapshot();
+      if (latestLive !== request) return;
+      const { status } = answer;
+      if (live.isWanted() && !status.isLiveInputActive)
+        throw new Error(status.sourceSession.terminalReason ?? 'The live input did not start.');
+      onOpened(status);
+    } catch (error) {
+      if (latestLive !== request) return;
+      fail(error);
+      if (live.isWanted()) live.fail();
+    }
+    latestLive = null;
+    postStatus();
   }
 
   /** The input runs; that the hall sees it is left to a frame to prove. */
@@ -123,61 +141,6 @@ export function createStageCommands({
     requests.apply({ ...toggle, domain: 'liveInputToggle' });
     live.awaitProof(nextLiveControlVersion());
     requestRender('authoritative-live-start');
-  }
-
-  async function startLiveInput(
-    {
-      requestedLiveInputSelection,
-      liveInputSettings,
-    }: Partial<AuthoritativeCommandPayloads['live-input:start']>,
-    request: StageRequest,
-  ) {
-    latestLive = request;
-    const fail = requests.begin(request);
-    const selection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
-    live.begin({ ...request, desiredActive: true }, selection);
-    postStatus();
-    try {
-      const started = await controller.startLiveInput({
-        ...describeSource(selection),
-        liveInputSettings: liveInputSettings ?? {},
-      });
-      if (latestLive !== request) return;
-      expectAnswer(started);
-      showStarted();
-    } catch (error) {
-      if (latestLive !== request) return;
-      fail(error);
-      live.fail();
-    }
-    postStatus();
-  }
-
-  async function changeDevice(
-    { requestedLiveInputSelection }: Partial<AuthoritativeCommandPayloads['live-input:set-device']>,
-    request: StageRequest,
-  ) {
-    latestLive = request;
-    const fail = requests.begin(request);
-    const requestedSelection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
-    live.changeSelections({ requestedSelection });
-    postStatus();
-    try {
-      const changed = await controller.setLiveInputDevice({
-        ...describeSource(requestedSelection),
-        liveInputSettings: readLiveInputSettings(controlsRef.current),
-      });
-      if (latestLive !== request) return;
-      const { status } = expectAnswer(changed);
-      live.changeSelections({ settledSelection: requestedSelection });
-      requests.apply(request);
-      if (live.read().phase === 'starting' && status.isLiveInputActive) showStarted();
-    } catch (error) {
-      if (latestLive !== request) return;
-      fail(error);
-      if (['starting', 'live'].includes(live.read().phase)) live.fail();
-    }
-    postStatus();
   }
 
   async function changeSettings(
@@ -222,9 +185,24 @@ export function createStageCommands({
       requests.apply(request);
       requestRender('authoritative-output-config');
     },
-    // A device may take its time to open, and must not keep anybody from stopping it.
-    'live-input:start': (payload, request) => void startLiveInput(payload, request),
-    'live-input:set-device': (payload, request) => void changeDevice(payload, request),
+    // A device may take its time to open, and must not keep anybody from stopping it: nobody waits for these three.
+    'live-input:start'({ requestedLiveInputSelection, liveInputSettings }, request) {
+      const selection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
+      live.begin({ ...request, desiredActive: true }, selection);
+      const source = { ...describeSource(selection), liveInputSettings: liveInputSettings ?? {} };
+      void openSource(request, controller.startLiveInput(source), showStarted);
+    },
+    'live-input:set-device'({ requestedLiveInputSelection }, request) {
+      const requestedSelection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
+      live.changeSelections({ requestedSelection });
+      const liveInputSettings = readLiveInputSettings(controlsRef.current);
+      const source = { ...describeSource(requestedSelection), liveInputSettings };
+      void openSource(request, controller.setLiveInputDevice(source), () => {
+        live.changeSelections({ settledSelection: requestedSelection });
+        requests.apply(request);
+        if (live.read().phase === 'starting') showStarted();
+      });
+    },
     'live-input:update-settings': (payload, request) => void changeSettings(payload, request),
     async 'live-input:stop'(_payload, request) {
       latestLive = request;
@@ -241,6 +219,7 @@ export function createStageCommands({
         fail(error);
         live.fail();
       }
+      latestLive = null;
     },
     'live-input:update-analysis-settings'({ liveInputAnalysisSettings }, request) {
       const fail = requests.begin(request);
@@ -280,6 +259,8 @@ export function createStageCommands({
       requests.apply(shown);
       return shown.requestId;
     },
+    /** A source is being opened, and whoever asked for it will be told what came of it. */
+    isOpeningSource: () => latestLive !== null,
     /** Another session wants its own proof. */
     renewProof() {
       if (liveControls) liveControls = { ...liveControls, liveControlVersion: nextLiveControlVersion() };

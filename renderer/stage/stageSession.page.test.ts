@@ -105,6 +105,27 @@ test('a microphone that is unplugged in the middle of the show does not pass for
   });
 });
 
+test('another microphone takes over in the middle of the show; one that is refused ends it', async () => {
+  const media = getUserMedia();
+  start();
+  await until(isLive);
+  const choose = (deviceLabel: string) =>
+    show.command('live-input:set-device', 'device', {
+      requestedLiveInputSelection: { deviceId: 'elsewhere', deviceLabel, liveInputKind: 'live' },
+    });
+  const change = choose('Fake Audio Input 2');
+  await until(() => show.status()?.appliedRequestIds.device === change);
+  expect(show.status()).toMatchObject({ phase: 'live', selectedLiveInputDeviceId: 'elsewhere', error: null });
+  expect(media).toHaveBeenCalledTimes(2);
+  const [track] = (await media.mock.results[1].value).getAudioTracks();
+  expect(track.label).toBe('Fake Audio Input 2');
+
+  const refused = choose('Sold last year');
+  await until(() => show.status()?.phase === 'error');
+  expect(show.status()!.error).toMatchObject({ domain: 'device', requestId: refused });
+  expect(show.status()!.liveInputActive).toBe(false);
+});
+
 test('what has been commanded is done once, however much came since and however often the line breaks', async () => {
   const media = getUserMedia();
   start();

@@ -196,7 +196,7 @@ export function createStageSession({
         cameraActive: view.read().cameraActive,
         canonicalLive: { ...live.read(), uiRuntimeStatus: live.describeRuntime(runtimeStatus) },
         appliedRequestIds,
-        error: requests.readError(),
+        error: requests.readError() ?? { domain: 'bootstrap', message: renderFailure },
       });
       line.post(OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE, { ...status, stageRenderer: renderer });
     });
@@ -238,8 +238,7 @@ export function createStageSession({
     view.applyBootstrap(payload);
     const intent = normalizeCameraIntent(payload.cameraIntent);
     const isActive =
-      live.readPending()?.desiredActive ??
-      (['starting', 'live'].includes(live.read().phase) || payload.liveInput?.desiredActive === true);
+      live.readPending()?.desiredActive ?? (live.isWanted() || payload.liveInput?.desiredActive === true);
     if (intent) view.cutCamera(intent, isActive);
   }
 
@@ -299,12 +298,8 @@ export function createStageSession({
   /** A picture that can't be drawn is no silence: the operator must read why the hall sees nothing. */
   function noteRenderFailure(failure: string | null) {
     if (failure === renderFailure) return;
-    const isStillTold = requests.readError()?.message === renderFailure;
     renderFailure = failure;
-    if (failure || isStillTold) {
-      requests.setError(normalizeAuthoritativeError({ domain: 'bootstrap', message: failure }));
-      postStatus();
-    }
+    postStatus();
   }
 
   function setRuntimeStatus(status: LiveInputRuntimeStatus) {
@@ -319,9 +314,9 @@ export function createStageSession({
     if (liveInputWaiting !== runtimeStatus.waiting) setRuntimeStatus(runtimeStatus);
     const hasFailed = sourceSession.phase === 'error' && sourcePhase !== 'error';
     sourcePhase = sourceSession.phase;
-    const { phase, requestId } = live.read();
-    if (!hasFailed || (phase !== 'live' && phase !== 'starting')) return;
+    if (!hasFailed || commands.isOpeningSource() || !live.isWanted()) return;
     live.fail();
+    const { requestId } = live.read();
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
     requests.setError(normalizeAuthoritativeError({ domain: 'liveInputToggle', requestId, message }));
     requestRender('native-capture-fault');
