@@ -6,6 +6,8 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readErrorMessage } from '#engine';
 import { createShell } from '#shell';
+import type { ParameterAutomationRuntime } from './automation/parameterAutomationRuntime';
+import { startParameterAutomation } from './automation/startParameterAutomation';
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
 import { createQuitSequence } from './life/quitSequence';
 import { resolveDesktopRendererLocations } from './life/rendererLocations';
@@ -75,6 +77,7 @@ installProcessCrashDiagnostics();
 
 const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
 if (!singleInstance.primary) quitSequence.letThrough();
+let parameterAutomation: ParameterAutomationRuntime | null = null;
 let programOutput: ProgramOutput | null = null;
 
 app.once('ready', () => {
@@ -105,8 +108,8 @@ async function startDesktopApp() {
   // Services, each after those it needs, and all of them before the first page can ask for one.
   // First comes native audio capture.
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
-  // Then legal terms, changelog and support, which keeps a record of what happens from there on; then parameter
-  // automation with its stored settings.
+  // Then legal terms, changelog and support, which keeps a record of what happens from there on.
+  parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,
     channelHost: operatorChannelHost,
@@ -140,7 +143,7 @@ function findAppIcon() {
 
 async function disposeAppRuntime() {
   // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
-  await Promise.allSettled([programOutput?.dispose()]);
+  await Promise.allSettled([programOutput?.dispose(), parameterAutomation?.dispose()]);
   // What only listens to the desktop ends last.
   singleInstance.dispose();
 }

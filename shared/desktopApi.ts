@@ -1,3 +1,4 @@
+import type { ParameterAutomationOperations } from './automation';
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
 import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
@@ -17,4 +18,5 @@ export interface DesktopApi {
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
   /** What people see of the program outputs, and the program itself in a canvas. */
   output: OutputBridge & { programMonitor: ProgramMonitor };
+  parameterAutomation: ParameterAutomationOperations;
 }

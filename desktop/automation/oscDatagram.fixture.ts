@@ -1,7 +1,7 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 
-type Tagged = readonly [tag: string, ...values: (number | string)[]];
+export type OscWords = [address: string, tags?: string, ...values: (number | string)[]];
 
 const padded = (text: string) => {
   const bytes = Buffer.from(`${text}\0`);
@@ -9,8 +9,7 @@ const padded = (text: string) => {
 };
 
 /** An OSC message as it travels, written without the codec that reads it: `oscDatagram('/volume', 'f', 0.5)`. */
-export function oscDatagram(address: string, ...[tags = '', ...values]: [] | Tagged): Buffer {
-  const rest = [...values];
+export function oscDatagram(...[address, tags = '', ...rest]: OscWords): Buffer {
   const args = [...tags].map((tag) => {
     if (tag === 's') return padded(String(rest.shift()));
     if (tag !== 'f' && tag !== 'i') return Buffer.alloc(0);

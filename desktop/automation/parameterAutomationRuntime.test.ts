@@ -27,7 +27,7 @@ const start = (path = filePath) => {
   statuses.length = 0;
   return createParameterAutomationRuntime({
     store: createParameterAutomationConfigStore({ filePath: path }),
-    publishCommand: () => {},
+    publishCommands: () => {},
     publishStatus: (status) => statuses.push(status),
     createOscRuntime: (options) => createOscParameterAutomationRuntime({ ...options, openPort }),
   });

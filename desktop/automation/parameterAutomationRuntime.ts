@@ -30,12 +30,12 @@ export interface ParameterAutomationRuntime
 
 export async function createParameterAutomationRuntime({
   store,
-  publishCommand,
+  publishCommands,
   publishStatus,
   createOscRuntime = createOscParameterAutomationRuntime,
 }: {
   store: ParameterAutomationConfigStore;
-  publishCommand(command: ParameterAutomationCommand): void;
+  publishCommands(commands: readonly ParameterAutomationCommand[]): void;
   publishStatus(status: ParameterAutomationStatus): void;
   createOscRuntime?: typeof createOscParameterAutomationRuntime;
 }): Promise<ParameterAutomationRuntime> {
@@ -51,6 +51,16 @@ export async function createParameterAutomationRuntime({
     periodMs: STATUS_PERIOD_MS,
     send: () => publishStatus(getStatus()),
   });
+  // A window draws itself anew after every message: a desk that moves ten values at once must not make it do so ten times.
+  let commands: ParameterAutomationCommand[] = [];
+  function publishCommand(command: ParameterAutomationCommand) {
+    if (commands.push(command) > 1) return;
+    queueMicrotask(() => {
+      const gathered = commands;
+      commands = [];
+      publishCommands(gathered);
+    });
+  }
   const osc = createOscRuntime({ publishCommand, onStatusChange: statusNews.note });
 
   const getStatus = (): ParameterAutomationStatus => ({ ...osc.getStatus(), config });

@@ -1,6 +1,6 @@
 // The main window's page bridge: what the page may use of the main process, as the global `desktopApi`. Its members
 // keep the order in which people read them; whatever listens is built before the record is exposed.
-import { CLIPBOARD, type DesktopApi, FILES, WINDOW } from '#shared';
+import { CLIPBOARD, type DesktopApi, FILES, PARAMETER_AUTOMATION, WINDOW } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
@@ -18,6 +18,7 @@ const desktopApi = {
   windowControls,
   clipboard: connectContract(page, CLIPBOARD),
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
+  parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { readDesktopDemoAudioFile } from '../audio/demoAudioFile';
 import { AudioRuntimeProvider } from '../audio/runtime/AudioRuntimeProvider';
+import { ParameterAutomationBridge } from '../automation/ParameterAutomationBridge';
 import { ControlsStoreProvider } from '../state/controlsContext';
 import { createControlsStore } from '../state/controlsStore';
 import { AppModeProvider } from './appMode/appModeContext';
@@ -14,6 +15,7 @@ export function AppRoot() {
     <AppModeProvider>
       <AudioRuntimeProvider demoAudioFileLoader={readDesktopDemoAudioFile} platform="desktop">
         <ControlsStoreProvider store={controlsStore}>
+          <ParameterAutomationBridge controlsStore={controlsStore} />
           <MainView />
         </ControlsStoreProvider>
       </AudioRuntimeProvider>

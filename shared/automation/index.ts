@@ -6,6 +6,7 @@ export * from './midiMappings';
 export * from './newsLimiter';
 export * from './oscQueryNamespace';
 export * from './parameterAutomationConfig';
+export * from './parameterAutomationContract';
 export * from './parameterAutomationStatus';
 export * from './performerAutomationCommand';
 export * from './performerEndpoints';

@@ -62,12 +62,17 @@ export function createAudioRuntimeCore({
     liveInputErrorCode: LiveInputErrorCode,
   ): LiveInputRuntimeStatus {
     const previousRuntimeStatus = state.liveInputRuntimeStatus;
-    return resolveLiveInputRuntimeStatus({
+    const next = resolveLiveInputRuntimeStatus({
       status,
       liveInputUiState,
       liveInputErrorCode,
       previousRuntimeStatus,
     });
+    // Every change of a control asks again, and another record would render the whole picture anew.
+    const fields = Object.keys(next) as (keyof LiveInputRuntimeStatus)[];
+    return fields.every((field) => next[field] === previousRuntimeStatus?.[field])
+      ? previousRuntimeStatus!
+      : next;
   }
 
   /** Brings position and duration to whoever shows them; a live input has neither. */

@@ -182,7 +182,7 @@ export function createAudioSession({
     const analysisSettings = capture.readAnalysisSettings();
     const playing = isPlaying();
     return {
-      sourceSession: cloneAudioSourceSession(source.read()),
+      sourceSession: source.read(),
       sampleRate: playback.readDecodedSampleRate() ?? output.readContext()?.sampleRate ?? DEFAULT_SAMPLE_RATE,
       isAudioLoaded: playback.isLoaded(),
       isPlaying: playing,

@@ -174,6 +174,7 @@ export function VisualizerSceneRoot({
           onPerformanceHudSnapshotChange={hudChannel.publish}
           onRendererFailure={onRendererFailure}
           outputCompositorFrameTransfer={outputCompositorFrameTransfer}
+          streamedCameraPoseRef={camera.streamedPoseRef}
         />
       )}
       <RendererRecoveryPanel

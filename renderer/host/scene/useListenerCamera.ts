@@ -1,12 +1,15 @@
 import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import {
+  areCameraPosesEqual,
   type CameraIntentStore,
   type CameraPose,
   type CameraViewPreset,
   matchCameraViewPreset,
   resolveCameraPresetMenuState,
 } from '#engine';
+import { useRemoteOrbit } from '../../automation/useRemoteOrbit';
 import { dispatchCameraCommand } from '../../operator/camera/dispatchCameraCommand';
+import { dispatchCameraFeedback } from '../../operator/camera/dispatchCameraFeedback';
 import { useCameraIntent } from '../../operator/camera/useCameraIntent';
 import { usePresetCameraRecall } from '../../operator/camera/usePresetCameraRecall';
 import { useDistinctState } from '../../page/useDistinctState';
@@ -26,6 +29,8 @@ export interface ListenerCamera {
   readonly resetNonce: number;
   /** Where the picture has it now; null until a frame has said. */
   readonly livePoseRef: RefObject<CameraPose | null>;
+  /** Where a controller is turning it right now; null while none does. */
+  readonly streamedPoseRef: RefObject<CameraPose | null>;
   readonly isMenuVisible: boolean;
   readonly highlightedPreset: CameraViewPreset | null;
   readonly poseReader: CameraPoseReader;
@@ -67,6 +72,7 @@ export function useListenerCamera({
 
   const followLivePose = useCallback(
     (pose: CameraPose) => {
+      if (!areCameraPosesEqual(livePoseRef.current, pose)) dispatchCameraFeedback(pose);
       livePoseRef.current = pose;
       setLivePreset(matchCameraViewPreset(pose));
     },
@@ -106,6 +112,11 @@ export function useListenerCamera({
     [desiredPose, operations],
   );
   usePresetCameraRecall(poseReader);
+  const streamedPoseRef = useRemoteOrbit({
+    readPose: poseReader.readPose,
+    record: recordCameraPose,
+    goHome: () => intent.clearIntent({ reapply: true }),
+  });
 
   useEffect(() => {
     if (!DEV_BUILD) return;
@@ -122,6 +133,7 @@ export function useListenerCamera({
     desiredPose,
     resetNonce,
     livePoseRef,
+    streamedPoseRef,
     isMenuVisible: menu.visible,
     highlightedPreset: menu.visible && livePreset !== undefined ? livePreset : menu.activePreset,
     poseReader,

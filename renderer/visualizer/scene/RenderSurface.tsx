@@ -5,7 +5,7 @@ import { useControlsContext } from '../../state/controlsContext';
 import type { GpuErrorRecord } from '../gpu/rendererInfo';
 import type { OutputCompositorFrame } from '../loop/frameReceipt';
 import type { PerformanceHudSnapshot } from '../loop/performanceHudSnapshot';
-import type { FrameState } from '../loop/renderLoopProps';
+import type { FrameState, Holder } from '../loop/renderLoopProps';
 import { callSafely } from '../recovery/callSafely';
 import { RenderErrorBoundary } from '../recovery/RenderErrorBoundary';
 import type { RendererLifecycle } from '../recovery/useRendererLifecycle';
@@ -38,6 +38,7 @@ export const RenderSurface = memo(function RenderSurface({
   markRendererInitUnsupported: (error: unknown) => void;
   cameraPose: CameraPose;
   cameraResetNonce: number;
+  streamedCameraPoseRef: Holder<CameraPose | null>;
   onCameraPoseChange: (change: CameraPoseChange) => void;
   onFrameState: (state: FrameState) => void;
   onPerformanceHudSnapshotChange: (snapshot: PerformanceHudSnapshot | null) => void;

@@ -1,0 +1,113 @@
+import { CAMERA_FEEDBACK_EVENT, type CameraFeedback, type ControlKey, isRecord } from '#engine';
+import {
+  createNewsLimiter,
+  type ParameterAutomationConfig,
+  type ParameterAutomationMidiMapping,
+  type ParameterAutomationOperations,
+} from '#shared';
+import type { ControlsStore, ControlsStoreSnapshot } from '../state/controlsStore';
+import { applyParameterAutomationCommand } from './applyParameterAutomationCommand';
+import type { MidiAdapter, MidiAdapterOptions } from './midi/createMidiAdapter';
+import { registerMidiRetryHandler } from './midi/midiRetryRegistry';
+
+/** Messages to the main process cost the page's own thread more than they cost anybody else. */
+const REPORT_PERIOD_MS = 16;
+
+/** The slot that is on now; 0 for a look that is no preset's, or no slot's. */
+function readSelectedPresetSlot({ presets, selectedPresetName }: ControlsStoreSnapshot): number {
+  return presets.find(({ name }) => name === selectedPresetName)?.slot ?? 0;
+}
+
+/**
+ * Joins what plays Tessel from outside to what it plays. Commands are applied as they come; where the controls and the
+ * camera stand goes back gathered, the newest values once a frame. Returns how to part them again.
+ */
+export function connectParameterAutomation({
+  operations,
+  controlsStore,
+  createMidiAdapter,
+}: {
+  operations: ParameterAutomationOperations;
+  controlsStore: ControlsStore;
+  createMidiAdapter(options: MidiAdapterOptions): MidiAdapter;
+}): () => void {
+  /** The settings as they came last, to tell news from the repetitions that every status carries. */
+  let configText: string | null = null;
+  /** The mappings as they will be once the main process has answered. */
+  let learnedMappings: readonly ParameterAutomationMidiMapping[] = [];
+  let lastLearnRequest = 0;
+  let isConnected = true;
+  let news: Record<string, unknown> = {};
+  const cameraValues: Record<string, number> = {};
+
+  const midi = createMidiAdapter({
+    publishCommand: (command) => applyParameterAutomationCommand(command, controlsStore),
+    publishStatus: () => statusReports.note(),
+    readControlValue: (key) => cameraValues[key] ?? controlsStore.controlsRef.current[key as ControlKey],
+    async publishLearnedMapping(mapping, { remainingLearnTargets }) {
+      const request = ++lastLearnRequest;
+      learnedMappings = [...learnedMappings, mapping];
+      const change = { learnTargets: remainingLearnTargets, mappings: learnedMappings };
+      // A mapping that can't be stored is gone with the next settings; the panel shows them as they are.
+      const reply = await operations.configure({ midi: change }).catch(() => null);
+      if (reply && request === lastLearnRequest) adoptConfig(reply.config);
+    },
+  });
+
+  const statusReports = createNewsLimiter({
+    periodMs: REPORT_PERIOD_MS,
+    send: () => operations.reportMidiStatus(midi.getStatus()),
+  });
+  const valueReports = createNewsLimiter({
+    periodMs: REPORT_PERIOD_MS,
+    send() {
+      const values = news;
+      news = {};
+      midi.syncControllerValues(values);
+      operations.reportControllerValues(values);
+    },
+  });
+
+  function adoptConfig(next: ParameterAutomationConfig | null | undefined) {
+    const text = JSON.stringify(next);
+    if (!isConnected || !next || text === configText) return;
+    configText = text;
+    learnedMappings = next.midi.mappings;
+    midi.configure(next);
+  }
+
+  function reportControls() {
+    const snapshot = controlsStore.getSnapshot();
+    Object.assign(news, snapshot.controlsState, { presetRecall: readSelectedPresetSlot(snapshot) });
+    valueReports.note();
+  }
+
+  function reportCamera({ detail }: CustomEvent<CameraFeedback>) {
+    if (!isRecord(detail?.values)) return;
+    Object.assign(cameraValues, detail.values);
+    Object.assign(news, detail.values);
+    valueReports.note();
+  }
+
+  const listenToCamera = reportCamera as unknown as EventListener;
+  window.addEventListener(CAMERA_FEEDBACK_EVENT, listenToCamera);
+  const endings = [
+    registerMidiRetryHandler(midi.retry),
+    controlsStore.subscribe(reportControls),
+    operations.subscribeCommands((commands) => {
+      for (const command of commands) applyParameterAutomationCommand(command, controlsStore);
+    }),
+    operations.subscribeStatus((status) => adoptConfig(status.config)),
+  ];
+  reportControls();
+  operations.getConfig().then(adoptConfig, () => {});
+
+  return () => {
+    isConnected = false;
+    window.removeEventListener(CAMERA_FEEDBACK_EVENT, listenToCamera);
+    for (const end of endings) end();
+    statusReports.dispose();
+    valueReports.dispose();
+    midi.dispose();
+  };
+}
