@@ -39,6 +39,11 @@ export interface PageShell {
   /** Gives out what a canvas shows now, with plain data beside it, if the main process takes this page's frames. */
   giveFrame(canvas: HTMLCanvasElement, note?: unknown): void;
   /**
+   * Hears that the line to the main process was lost and stands again. Requests that were under way have failed; a
+   * one-way message may have been lost, so what the main process must know is to be said once more.
+   */
+  onReconnect(listener: () => void): void;
+  /**
    * Places a record under one key of the page's global object, before any page script runs. It may hold plain data
    * and functions, whose arguments and results may hold functions and promises in turn. Calls are synchronous, a
    * function keeps its identity, and errors keep their message and `code`.

@@ -30,12 +30,13 @@ test('what a page has just stored survives the end, and nothing else does', asyn
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
-test('an application whose browser dies hears of it, and ends in order', async () => {
+test('an application whose browser dies hears of it, says so, and ends in order', async () => {
   const app = await openTessel({ program });
   const [browser] = processesOf(app.dataFolder).split('\n');
   process.kill(Number(browser), 'SIGKILL');
-  expect(await app.exited).toBe(0);
+  expect(await app.exited).toBe(1);
   expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
+  expect(app.output()).toMatch(/browser .* has ended unexpectedly/);
   rmSync(app.dataFolder, { recursive: true, force: true });
 });
 

@@ -91,6 +91,7 @@ test('of quick changes to full screen and back the last one counts', async () =>
     for (let count = 0; count < 4; count += 1) await toggleFullscreen();
     return (await toggleFullscreen()).fullscreen;
   });
+  await until('the window is as the last one asked', async () => (await isFullscreen()) === last);
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(await isFullscreen()).toBe(last);
   if (last) display.xdotool('key', 'F11');

@@ -8,6 +8,7 @@ function fakeMainProcess() {
   const pushes: ((payload: unknown, ports: readonly MessagePort[]) => void)[] = [];
   const requests: { channel: string; reply(value: unknown): void; fail(error: Error): void }[] = [];
   const send = vi.fn();
+  let reconnect = () => {};
   const controller = createDesktopWindowController(
     connectContract(
       {
@@ -24,11 +25,14 @@ function fakeMainProcess() {
       },
       WINDOW,
     ),
+    (listener) => {
+      reconnect = listener;
+    },
   );
   const push = (payload: unknown) => {
     for (const listener of pushes) listener(payload, []);
   };
-  return { controller, requests, push, send };
+  return { controller, requests, push, send, reconnect: () => reconnect() };
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
@@ -88,8 +92,12 @@ describe('the full-screen state', () => {
   });
 });
 
-test('only the value true puts a show on air', () => {
-  const { controller, send } = fakeMainProcess();
+test('only the value true puts a show on air, which is told again when the news may have been lost', () => {
+  const { controller, send, reconnect } = fakeMainProcess();
   for (const value of [true, 'true', 1]) controller.setShowOnAir(value as boolean);
-  expect(send.mock.calls).toEqual([true, false, false].map((onAir) => ['desktop-window-show-on-air', onAir]));
+  controller.setShowOnAir(true);
+  reconnect();
+  expect(send.mock.calls).toEqual(
+    [true, false, false, true, true].map((onAir) => ['desktop-window-show-on-air', onAir]),
+  );
 });

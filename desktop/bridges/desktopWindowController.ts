@@ -1,8 +1,12 @@
 import type { DesktopFullscreenState, DesktopWindowControls, WindowOperations } from '#shared';
 
 /** Keeps the last known full-screen state for the page, so that asking for it costs no message. */
-export function createDesktopWindowController(window: WindowOperations): DesktopWindowControls {
+export function createDesktopWindowController(
+  window: WindowOperations,
+  onReconnect: (listener: () => void) => void,
+): DesktopWindowControls {
   let fullscreen = false;
+  let onAir = false;
   const listeners = new Set<(state: DesktopFullscreenState) => void>();
 
   function adopt(state: unknown): DesktopFullscreenState {
@@ -13,6 +17,8 @@ export function createDesktopWindowController(window: WindowOperations): Desktop
   }
 
   window.subscribeFullscreenState(adopt);
+  // Nobody may end a show because the news of it was lost.
+  onReconnect(() => window.setShowOnAir(onAir));
 
   return {
     async toggleFullscreen() {
@@ -34,6 +40,9 @@ export function createDesktopWindowController(window: WindowOperations): Desktop
         listeners.delete(listener);
       };
     },
-    setShowOnAir: (onAir) => window.setShowOnAir(onAir === true),
+    setShowOnAir(next) {
+      onAir = next === true;
+      window.setShowOnAir(onAir);
+    },
   };
 }

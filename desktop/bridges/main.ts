@@ -8,7 +8,7 @@ import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 import { createOutputBridge } from './outputBridge';
 
 const files = connectContract(page, FILES);
-const windowControls = createDesktopWindowController(connectContract(page, WINDOW));
+const windowControls = createDesktopWindowController(connectContract(page, WINDOW), page.onReconnect);
 
 const desktopApi = {
   openFile: files.openFile,

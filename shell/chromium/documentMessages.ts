@@ -27,6 +27,7 @@ export type ToDocument =
 export type ShellEvent =
   | { readonly kind: 'view'; readonly isFullscreen: boolean; readonly isVisible: boolean }
   | { readonly kind: 'window-wanted'; readonly address: string }
+  | { readonly kind: 'navigation-wanted'; readonly address: string }
   | { readonly kind: 'menu-choice'; readonly id: number }
   | { readonly kind: 'box-shown'; readonly id: number }
   | { readonly kind: 'box-answer'; readonly id: number; readonly button: number };
@@ -37,7 +38,9 @@ export type ShellOrder =
   | { readonly kind: 'connect-frames'; readonly token: string }
   | { readonly kind: 'reload' }
   | { readonly kind: 'set-menu'; readonly menu: readonly MenuView[] }
-  | { readonly kind: 'show-box'; readonly id: number; readonly box: MessageBoxOptions };
+  | { readonly kind: 'show-box'; readonly id: number; readonly box: MessageBoxOptions }
+  /** It is asked elsewhere. */
+  | { readonly kind: 'hide-box'; readonly id: number };
 
 /** One entry of a menu as it is drawn. Without a label it is a line between others. */
 export interface MenuView {

@@ -58,6 +58,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   const offscreenWindows = new Set<OffscreenWindow>();
   const utilities = new Set<UtilityProcess>();
   let iconPath: string | undefined;
+  let hasLostWindows = false;
 
   const scripts = readPageScripts(join(ownFolder, 'shell'));
   const sockets = createTokenSockets(PAGE_ORIGIN);
@@ -102,6 +103,8 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
         browsers.devTools(),
         [...utilities].map(({ pid }) => pid),
       ),
+    exitCode: () => (hasLostWindows ? 1 : 0),
+    leave: () => browsers.leave(),
   });
   const { app, emit } = application;
 
@@ -118,6 +121,10 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     ],
     browsersBefore: helper === undefined ? 0 : 1,
     applyRules: permissions.apply,
+    lost() {
+      hasLostWindows = true;
+      console.error('The browser that draws the windows has ended unexpectedly: start again.');
+    },
     asRoot: process.getuid?.() === 0,
   });
 
@@ -154,16 +161,21 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     emit('page-created', page);
   }
 
-  function openLiveWindow(options: WindowOptions, linked: () => void, closed: () => void): LiveWindow {
-    const isHidden = options.show === false && hasDisplay;
-    const session = permissions.sessions.default;
-    const host = options.fillsScreen
-      ? browsers.single({ name: 'screen-browser', isHeadless: !hasDisplay, session })
-      : browsers.shared({
-          name: isHidden ? 'hidden-browser' : 'browser',
-          isHeadless: isHidden || !hasDisplay,
-          session,
-        });
+  const session = permissions.sessions.default;
+  /** The browser for a window of the product. */
+  function findBrowserFor({ fillsScreen, show = true }: WindowOptions): BrowserHost {
+    const traits = { isHeadless: !hasDisplay, session };
+    if (fillsScreen) return browsers.single({ ...traits, name: 'screen-browser' });
+    if (show || !hasDisplay) return browsers.shared({ ...traits, name: 'browser' });
+    return browsers.shared({ name: 'hidden-browser', isHeadless: true, session });
+  }
+
+  function openLiveWindow(
+    host: BrowserHost,
+    options: WindowOptions,
+    linked: () => void,
+    closed: () => void,
+  ): LiveWindow {
     const made: LiveWindow = createLiveWindow({
       options,
       host,
@@ -197,7 +209,10 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     openWindow: () =>
       new Promise((resolve, reject) => {
         const options = { width: 560, height: 260, backgroundColor: '#0a0b0f' };
+        // Whatever may have frozen, it isn't this browser.
+        const host = browsers.shared({ name: 'question-browser', isHeadless: false, session });
         const made = openLiveWindow(
+          host,
           options,
           () => resolve(made),
           () => boxWindows.delete(made),
@@ -217,8 +232,10 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     clipboard: createClipboard(findPage),
     createWindow(options) {
       iconPath = options.icon ?? iconPath;
+      hasLostWindows = false;
       if (!hasDisplay) console.log('There is no display: the window runs headless, and nobody sees it.');
       const made = openLiveWindow(
+        findBrowserFor(options),
         options,
         () => menu.give(made),
         () => {

@@ -47,7 +47,10 @@ export interface Application extends Events<AppEvents> {
    * quit. The lock is given back by itself, once the browser no longer uses the data folder.
    */
   requestSingleInstanceLock(data?: Readonly<Record<string, unknown>>): boolean;
-  /** Asks to end: "before-quit", then every window's "close", then the end with exit code 0. Never inside the call. */
+  /**
+   * Asks to end: "before-quit", then every window's "close", then the end with exit code 0, or 1 when the windows were
+   * lost. Never inside the call.
+   */
   quit(): void;
   /** Ends now, asking nobody; the browser follows by itself. */
   exit(code?: number): void;

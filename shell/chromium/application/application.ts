@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppEvents, Application, ProcessMetrics } from '../../contract';
 import { createEvents, type EventSource, isHeldBack } from '../events';
+import { explainPath } from '../explainPath';
 import { type Identity, systemFolder } from './identity';
 import { acquireInstanceLock, type LockHolder } from './instanceLock';
 
@@ -23,6 +24,10 @@ export interface LiveApplicationOptions {
   /** "closing" when every window is on its way out. */
   readonly windowState: () => 'none' | 'open' | 'closing';
   readonly processes: () => Promise<readonly ProcessMetrics[]>;
+  /** The exit code of an end in good order: windows may have been lost before it. */
+  readonly exitCode: () => number;
+  /** Sees to it that nothing outlives this process for long, which ends in this very turn. */
+  readonly leave: () => void;
 }
 
 /** A switch as this launch was given it: `--name` or `--name=value`. */
@@ -60,17 +65,18 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     try {
       mkdirSync(path, { recursive: true });
       accessSync(path, constants.W_OK);
+      // What people have said and recorded is nobody else's business.
+      if (statSync(path).uid === process.getuid?.()) chmodSync(path, 0o700);
       return write();
     } catch (error) {
-      return fail(
-        `The data folder ${path} can not be written (${(error as NodeJS.ErrnoException).code}): make room for it.`,
-      );
+      return fail(explainPath('The data folder', path, error));
     }
   }
 
   function exit(code = 0): never {
     clearInterval(keepAlive);
     releaseLock?.();
+    options.leave();
     if (relaunchArgs) {
       const args = [...process.execArgv, process.argv[1]!, ...relaunchArgs];
       spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
@@ -83,7 +89,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     isFinishing = true;
     const areClosed = await options.closeWindows();
     isFinishing = false;
-    if (areClosed) exit(0);
+    if (areClosed) exit(options.exitCode());
   }
 
   const app: Application = {

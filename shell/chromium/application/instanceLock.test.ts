@@ -1,7 +1,8 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { acquireInstanceLock } from './instanceLock';
 
 let folder: string;
@@ -11,12 +12,25 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 // That a living holder refuses others and hears of them needs two processes: see the window tests.
+// A program that answers everybody, and one that says nothing.
+const other = createServer((socket) => socket.write('welcome')).listen(0, '127.0.0.1');
+const silent = createServer(() => {}).listen(0, '127.0.0.1');
+afterAll(() => {
+  for (const server of [other, silent]) server.close();
+});
+const card = (server: Server | null, pid = process.pid) =>
+  JSON.stringify({ pid, startedAt: '1', port: (server?.address() as AddressInfo)?.port ?? 9, token: '' });
+
 test.each([
-  ['a process that is gone', 2 ** 22 + 1],
-  ['a process whose id another program has now', process.pid],
-])('a lock left by %s is taken over, and given back', async (_, pid) => {
+  ['a process that is gone', () => card(null, 2 ** 22 + 1)],
+  ['a process whose id another program has now', () => card(null)],
+  ['one whose port another program has too', () => card(other)],
+  ['one whose port has a silent program', () => card(silent)],
+  ['a full disk', () => '{"pid":'],
+  ['a crash of the machine', () => ''],
+])('a lock left by %s is taken over at once, and given back', async (_, left) => {
   const file = join(folder, 'instance.json');
-  writeFileSync(file, JSON.stringify({ pid, port: 9, token: '' }));
+  writeFileSync(file, left());
   const release = acquireInstanceLock(
     folder,
     { argv: [], data: {} },

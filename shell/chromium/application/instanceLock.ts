@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { isAlive } from '../isAlive';
 
 /** What a launch tells the application that runs already. */
 export interface Launch {
@@ -20,48 +22,67 @@ export interface LockHolder {
 /** The holder's card: who it is, and where it listens for other launches. */
 interface Holder {
   readonly pid: number;
+  /** Its process ids may belong to another program by now, which began at another time. */
+  readonly startedAt: string;
+  /** 0 until it listens. */
   readonly port: number;
+  /** What a launch says to it, and what it alone can answer. */
   readonly token: string;
+  readonly proof: string;
 }
 
 /** How long a holder may take to answer, or to end. */
 const PATIENCE_MS = 8000;
 
+/** What a thread finds out about a holder whose process lives. */
+const ANSWERS = ['silent', 'welcome', 'gone'] as const;
+
 /**
- * Tells the holder of this launch and says whether it lives. Callers need the answer in this very turn, which only a
- * thread can wait for. A process id alone would lie: another program may have got it since.
+ * Tells the holder of this launch and hears what it says. Callers need the answer in this very turn, which only a
+ * thread can wait for.
  */
 const ASK_HOLDER = `
-  const { workerData: { file, launch, answer, patienceMs } } = require('node:worker_threads');
-  const { readFileSync } = require('node:fs');
-  const until = Date.now() + patienceMs;
+  const { workerData: { file, launch, answer } } = require('node:worker_threads');
   // The first answer counts: the socket also closes after it has welcomed this launch.
-  const finish = (isAlive) => {
-    if (Atomics.compareExchange(answer, 0, 0, isAlive ? 1 : 2) === 0) Atomics.notify(answer, 0);
+  const finish = (kind) => {
+    if (Atomics.compareExchange(answer, 0, 0, kind) === 0) Atomics.notify(answer, 0);
   };
   const ask = () => {
     let holder;
-    try { holder = JSON.parse(readFileSync(file, 'utf8')); process.kill(holder.pid, 0); }
-    catch (error) { if (error.code !== 'EPERM' && !(error instanceof SyntaxError)) return finish(false); }
-    if (!holder?.port) return Date.now() < until ? setTimeout(ask, 20) : finish(false);
+    try { holder = JSON.parse(require('node:fs').readFileSync(file, 'utf8')); } catch { return finish(2); }
+    if (!holder.port) return setTimeout(ask, 20);
     const socket = require('node:net').connect(holder.port, '127.0.0.1');
-    let isConnected = false;
-    socket.on('connect', () => { isConnected = true; socket.end(JSON.stringify({ token: holder.token, launch })); });
-    socket.on('data', () => finish(true));
-    socket.on('close', () => finish(false));
+    let text = '';
+    socket.on('connect', () => socket.end(JSON.stringify({ token: holder.token, launch })));
+    socket.on('data', (chunk) => { if ((text += chunk) === holder.proof) finish(1); });
+    socket.on('close', () => finish(2));
     socket.on('error', () => {});
-    setTimeout(() => finish(isConnected), patienceMs);
   };
   ask();
 `;
 
-function holderAnswers(file: string, launch: Launch): boolean {
+/** When a process began, in whatever way this system tells it; empty when there is none. */
+function startOf(pid: number): string {
+  if (process.platform !== 'linux')
+    return spawnSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8' }).stdout?.trim() ?? '';
+  // The name comes second and may hold anything; the time is the twentieth after it.
+  return readText(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ')[19] ?? '';
+}
+
+function askHolder(file: string, launch: Launch): { kind: (typeof ANSWERS)[number]; pid: number } {
+  let holder: Partial<Holder> | null = null;
+  try {
+    holder = JSON.parse(readText(file));
+  } catch {
+    // Nobody writes half a card; a full disk or a crash of the machine leaves one.
+  }
+  const pid = Number(holder?.pid);
+  if (!isAlive(pid) || holder?.startedAt !== startOf(pid)) return { kind: 'gone', pid };
   const answer = new Int32Array(new SharedArrayBuffer(4));
-  const workerData = { file, launch, answer, patienceMs: PATIENCE_MS };
-  const worker = new Worker(ASK_HOLDER, { eval: true, workerData });
-  Atomics.wait(answer, 0, 0, 3 * PATIENCE_MS);
+  const worker = new Worker(ASK_HOLDER, { eval: true, workerData: { file, launch, answer } });
+  Atomics.wait(answer, 0, 0, PATIENCE_MS);
   worker.terminate();
-  return answer[0] === 1;
+  return { kind: ANSWERS[answer[0]!]!, pid };
 }
 
 function readText(file: string): string {
@@ -74,7 +95,7 @@ function readText(file: string): string {
 
 /**
  * Makes this process the one application of a data folder. Gives null when another one holds the folder, which has
- * then been told of this launch; else the operation that gives the lock back.
+ * then been told of this launch, if it still answers; else the operation that gives the lock back.
  */
 export function acquireInstanceLock(
   dataFolder: string,
@@ -83,8 +104,10 @@ export function acquireInstanceLock(
 ): (() => void) | null {
   const file = join(dataFolder, 'instance.json');
   const own = `${file}.${process.pid}`;
-  const token = randomBytes(16).toString('hex');
-  const card = (port: number) => JSON.stringify({ pid: process.pid, port, token } satisfies Holder);
+  const [token, proof] = [0, 1].map(() => randomBytes(16).toString('hex')) as [string, string];
+  const { pid } = process;
+  const startedAt = startOf(pid);
+  const card = (port: number) => JSON.stringify({ pid, startedAt, port, token, proof } satisfies Holder);
   mkdirSync(dataFolder, { recursive: true });
   writeFileSync(own, card(0), { mode: 0o600 });
 
@@ -99,8 +122,13 @@ export function acquireInstanceLock(
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
     const seen = readText(file);
-    if (holderAnswers(file, launch)) {
+    const holder = askHolder(file, launch);
+    if (holder.kind !== 'gone') {
       rmSync(own, { force: true });
+      if (holder.kind === 'silent')
+        console.error(
+          `Tessel is running already and does not answer: end its process ${holder.pid}, then start again.`,
+        );
       return null;
     }
     // Its holder died. Another launch may have found that too and be the new holder: then it gets its card back.
@@ -117,7 +145,7 @@ export function acquireInstanceLock(
   const welcome = (socket: Socket, other: Launch) => {
     // It hears nothing until this process has ended, and then takes the lock itself.
     if (isLeaving()) return void setTimeout(welcome, 50, socket, other);
-    socket.end('welcome');
+    socket.end(proof);
     onLaunch(other);
   };
   const server = createServer({ allowHalfOpen: true }, (socket) => {

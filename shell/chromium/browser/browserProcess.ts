@@ -17,6 +17,15 @@ export interface BrowserProcess {
 export const BROWSER_ENDED =
   'The browser ended before its window was there: start again, or name another one in TESSEL_BROWSER.';
 
+/** Ends a browser with all its processes, which form a group of their own. */
+export function killBrowser(pid: number): void {
+  try {
+    process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+  } catch {
+    // Nothing of it runs any more.
+  }
+}
+
 /** What it said of its end: it also complains of much that it can do without, before and after. */
 function readReason(lastWords: string): string | undefined {
   const lines = lastWords.trim().split('\n');
@@ -32,14 +41,6 @@ export async function startBrowser(executable: string, args: readonly string[]):
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
   });
-  const killAll = () => {
-    try {
-      if (process.platform === 'win32') child.kill();
-      else process.kill(-child.pid!, 'SIGKILL');
-    } catch {
-      // Nothing of it runs any more.
-    }
-  };
   let lastWords = '';
   child.stderr!.on('data', (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));
 
@@ -54,12 +55,16 @@ export async function startBrowser(executable: string, args: readonly string[]):
   exited.then(() => {
     connection.end(BROWSER_ENDED);
     // A frozen page doesn't notice that its browser has ended.
-    if (child.pid !== undefined) killAll();
+    if (child.pid !== undefined) killBrowser(child.pid);
   });
 
   await connection.browser.send('Browser.getVersion').catch(async () => {
     const code = await exited;
     const reason = readReason(lastWords) || `exit code ${code}`;
+    if (/X server|display/i.test(reason))
+      throw new Error(
+        `The display ${process.env.DISPLAY} can not be reached: set DISPLAY right, or unset it to run without one.`,
+      );
     throw new Error(
       `The browser ${executable} ended as soon as it was started (${reason}): mend that, or name another one in TESSEL_BROWSER.`,
     );
@@ -69,6 +74,6 @@ export async function startBrowser(executable: string, args: readonly string[]):
     devTools: connection.browser,
     attach: connection.attach,
     exited,
-    kill: killAll,
+    kill: () => killBrowser(child.pid!),
   };
 }

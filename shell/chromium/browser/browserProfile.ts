@@ -1,9 +1,12 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { readlink, rm } from 'node:fs/promises';
+import { readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { explainPath } from '../explainPath';
+import { isAlive } from '../isAlive';
 import { PAGE_HOST } from '../pages/pageAddresses';
+import { killBrowser } from './browserProcess';
 
 type Settings = { [key: string]: Settings | unknown };
 
@@ -71,22 +74,18 @@ function themeManifest(backgroundColor: string): Settings {
  */
 export async function whenProfileIsFree(profileFolder: string, patienceMs = 5000): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
-  for (const end = Date.now() + patienceMs; Date.now() < end; await setTimeout(50)) {
+  for (const end = Date.now() + patienceMs; ; await setTimeout(50)) {
     // "HOST-PID", on Linux and macOS only.
     const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => '')) ?? [];
     if (pid === undefined) return;
-    if (host === hostname() && isAlive(Number(pid))) continue;
+    if (host === hostname() && isAlive(Number(pid))) {
+      if (Date.now() < end) continue;
+      // Frozen, it would stay for ever. Elsewhere than on Linux nothing tells whether it is still that browser.
+      const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
+      if (command.includes(profileFolder)) killBrowser(Number(pid));
+    }
     // Left by a browser that died, perhaps before this machine got another name, which the next one would ask about.
     return rm(lock, { force: true });
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
 
@@ -96,11 +95,16 @@ export function prepareBrowserProfile(
   window: { path: string; width: number; height: number; backgroundColor: string },
 ): string {
   const themeFolder = `${profileFolder}-theme`;
-  mkdirSync(join(profileFolder, 'Default'), { recursive: true });
-  mkdirSync(themeFolder, { recursive: true });
   const settingsFile = join(profileFolder, 'Default/Preferences');
-  const settings = merge(readSettings(settingsFile), windowSettings(window.path, window));
-  writeFileSync(settingsFile, JSON.stringify(settings));
-  writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
+  try {
+    mkdirSync(join(profileFolder, 'Default'), { recursive: true });
+    mkdirSync(themeFolder, { recursive: true });
+    const settings = merge(readSettings(settingsFile), windowSettings(window.path, window));
+    writeFileSync(settingsFile, JSON.stringify(settings));
+    writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
+  } catch (error) {
+    const { path = profileFolder } = error as NodeJS.ErrnoException;
+    throw new Error(explainPath('The settings file', path, error));
+  }
   return themeFolder;
 }

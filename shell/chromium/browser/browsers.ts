@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { PageSession } from '../../contract';
 import type { PageServer } from '../pages/pageServer';
@@ -27,6 +28,8 @@ export interface Browsers {
   devTools(): readonly DevToolsSession[];
   /** Settles when none runs. */
   idle(): Promise<void>;
+  /** This process ends now: browsers end by themselves then, and are made to should they be frozen. */
+  leave(): void;
 }
 
 export interface BrowsersOptions {
@@ -39,6 +42,8 @@ export interface BrowsersOptions {
   /** How many other browsers of the application come before these. */
   readonly browsersBefore: number;
   readonly applyRules: (browser: DevToolsSession, session: PageSession) => Promise<void>;
+  /** A browser died, and windows with it. */
+  readonly lost: () => void;
   readonly asRoot: boolean;
 }
 
@@ -61,6 +66,7 @@ export function createBrowsers(options: BrowsersOptions): Browsers {
       switches: () => options.switches().map((text) => raisePort(text, place)),
       started: (browser) => options.applyRules(browser, session),
       ended: () => taken.delete(name),
+      lost: options.lost,
       isHeadless,
       asRoot: options.asRoot,
     });
@@ -77,6 +83,12 @@ export function createBrowsers(options: BrowsersOptions): Browsers {
       return find({ ...traits, name });
     },
     devTools: () => [...hosts.values()].flatMap((host) => host.devTools() ?? []),
+    leave() {
+      const groups = [...hosts.values()].flatMap((host) => host.pid() ?? []).map((pid) => `-${pid}`);
+      if (groups.length === 0 || process.platform === 'win32') return;
+      const command = ['-c', 'sleep 2; kill -KILL -- "$@"', 'sh', ...groups];
+      spawn('/bin/sh', command, { detached: true, stdio: 'ignore' }).unref();
+    },
     idle: async () => void (await Promise.all([...hosts.values()].map((host) => host.idle()))),
   };
 }

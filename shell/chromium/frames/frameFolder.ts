@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, statfsSync, symlinkSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isAlive } from '../isAlive';
 
 function isRoomy(folder: string) {
   try {
@@ -13,15 +14,6 @@ function isRoomy(folder: string) {
 
 /** Where pictures lie that several processes read: one file system, since pages get them as links. */
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
-
-function isAlive(pid: number) {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
-}
 
 /** Removes the folders of processes that are no more, whoever made them: shared memory outlives its makers. */
 function clearUp(isOver: (pid: number) => boolean) {

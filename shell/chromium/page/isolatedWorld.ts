@@ -34,6 +34,7 @@ function reportView(report: (event: ShellEvent) => void) {
   fullscreen.addEventListener('change', tell);
   document.addEventListener('visibilitychange', tell);
   tell();
+  return tell;
 }
 
 // An embedded document has no way to the main process, and so no shell behind its keys and links either.
@@ -43,6 +44,8 @@ if (window === window.top) {
   const frames = createPageFrames({ workerAddress: '/.shell/frameWorker.js', hasGpu: settings.hasGpu });
   const exposed: Record<string, unknown> = {};
   let menu: readonly MenuView[] = [];
+  /** What takes each question away. */
+  const boxes = new Map<number, () => void>();
 
   const link = createDocumentLink({ settings, relay, obey });
   const openWindow = (address: string) => link.report({ kind: 'window-wanted', address: String(address) });
@@ -54,12 +57,20 @@ if (window === window.top) {
     else if (order.kind === 'connect-frames') frames.connect(settings.socketAddress + order.token);
     else if (order.kind === 'reload') location.reload();
     else if (order.kind === 'set-menu') menuBar.setMenu((menu = order.menu));
-    else {
+    else if (order.kind === 'hide-box') {
+      boxes.get(order.id)?.();
+      boxes.delete(order.id);
+    } else {
       const { id, box } = order;
       const show = () => {
-        showMessageBox(box, (button) => link.report({ kind: 'box-answer', id, button }));
+        if (!boxes.has(id)) return;
+        boxes.set(
+          id,
+          showMessageBox(box, (button) => link.report({ kind: 'box-answer', id, button })),
+        );
         link.report({ kind: 'box-shown', id });
       };
+      boxes.set(id, () => {});
       if (document.readyState === 'loading') addEventListener('DOMContentLoaded', show, { once: true });
       else show();
     }
@@ -67,8 +78,8 @@ if (window === window.top) {
 
   guardKeyboard({ menu: () => menu, choose, toggleMenuBar: menuBar.toggle });
   guardBrowserHabits(openWindow);
-  guardLeaving();
-  reportView(link.report);
+  guardLeaving((address) => link.report({ kind: 'navigation-wanted', address }));
+  link.onReconnect(reportView(link.report));
 
   globalThis.shellPage = {
     platform: settings.platform,
@@ -79,6 +90,7 @@ if (window === window.top) {
     send: (channel, ...args) => link.message(channel, args, []),
     sendWithPorts: link.message,
     subscribe: link.subscribe,
+    onReconnect: link.onReconnect,
     receiveTextures: frames.receive,
     giveFrame: frames.give,
     expose(key, record) {

@@ -1,11 +1,11 @@
 import type { MessageBoxOptions } from '../../contract/dialogs';
 import { element, openOverlay } from './overlay';
 
-/** Asks one question over the page and gives the chosen button's index. */
+/** Asks one question over the page, which hears the chosen button's index. Gives the operation that takes it away. */
 export function showMessageBox(
   { type, message, detail = '', buttons, defaultId, cancelId }: MessageBoxOptions,
   answer: (button: number) => void,
-): void {
+): () => void {
   const finish = (button: number) => {
     close();
     answer(button);
@@ -38,4 +38,5 @@ export function showMessageBox(
     },
   });
   choices[defaultId]?.focus({ focusVisible: true } as FocusOptions);
+  return close;
 }

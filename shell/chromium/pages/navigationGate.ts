@@ -1,6 +1,9 @@
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
-/** Judges where a page goes: navigations that this process starts pass, all others are asked about. */
+/**
+ * Judges the requests for a page's documents: those of this process pass, all others are asked about. Where no request
+ * is made, the page's own half of the shell stands guard.
+ */
 export interface NavigationGate {
   follow(session: DevToolsSession, mainFrameId: string): Promise<void>;
   /**
@@ -27,11 +30,6 @@ export function createNavigationGate(mayNavigate: (address: string) => boolean):
           : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         // The page may have gone elsewhere, or be gone.
         answer.catch(() => {});
-      });
-      // Addresses that no request is made for, such as mail links, pass the gate by.
-      session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
-        if (frameId !== mainFrameId || /^(https?|file|about|blob):/.test(url) || mayNavigate(url)) return;
-        session.send('Page.stopLoading').catch(() => {});
       });
       await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     },

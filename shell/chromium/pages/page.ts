@@ -61,7 +61,9 @@ export function createLivePage(options: LivePageOptions): LivePage {
     page: () => page,
     hear(event) {
       if (event.kind === 'window-wanted') openWindow?.(addresses.toFile(event.address));
-      else options.hear(event);
+      else if (event.kind === 'navigation-wanted') {
+        if (mayNavigate(event.address)) load(event.address).catch(() => {});
+      } else options.hear(event);
     },
     linked() {
       // Only a document that somebody has touched may hold back the closing of its window.
@@ -79,9 +81,9 @@ export function createLivePage(options: LivePageOptions): LivePage {
   const firstDocument = arrivals.of(null);
   firstDocument.catch(() => {});
 
-  const gate = createNavigationGate(
-    (address) => !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address))),
-  );
+  const mayNavigate = (address: string) =>
+    !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address)));
+  const gate = createNavigationGate(mayNavigate);
   const load = async (address: string) => {
     if (!session) throw new Error('The page is gone.');
     const loaderId = await gate.navigate(session, address);

@@ -3,6 +3,9 @@ import type { LiveWindow } from '../windows/appWindow';
 import { pickFile, pickSavePath, pickSavePathWithProgram } from './fileDialogs';
 import type { MessageBoxes } from './messageBoxes';
 
+/** A window of its own has nothing else to do, whatever the machine is busy with. */
+const OWN_WINDOW_PATIENCE_MS = 60_000;
+
 export interface DialogsOptions {
   readonly hasDisplay: boolean;
   readonly boxes: MessageBoxes;
@@ -23,10 +26,18 @@ export function createDialogs({ hasDisplay, boxes, find, openWindow }: DialogsOp
   async function showMessageBox(window: AppWindow | null, options: MessageBoxOptions) {
     if (!hasDisplay) throw new Error('There is no display to ask a question on.');
     const attached = window && find(window);
-    if (attached) return boxes.ask(attached.live, options);
+    try {
+      if (attached) return await boxes.ask(attached.live, options);
+    } catch (error) {
+      // The page is frozen, or can't be reached for a moment. Its window is there, and so is the question.
+      if (window?.isDestroyed()) throw error;
+    }
     const own = await openWindow();
     try {
-      return await boxes.ask(own.live, options);
+      return await boxes.ask(own.live, options, OWN_WINDOW_PATIENCE_MS);
+    } catch {
+      // Closing the window is no answer either.
+      return options.cancelId;
     } finally {
       await own.requestClose();
     }

@@ -2,13 +2,13 @@ import type { MessageBoxOptions } from '../../contract/dialogs';
 import type { ShellEvent } from '../documentMessages';
 import type { LivePage } from '../pages/page';
 
-/** A page that doesn't show a question by then is too busy to show any. */
-const PATIENCE_MS = 10_000;
+/** A page that doesn't show a question by then is too busy to show any, or frozen. */
+const PATIENCE_MS = 3000;
 
 /** Questions drawn over pages, each waiting for its answer. */
 export interface MessageBoxes {
-  /** Rejects when the page can't show it, or goes away with the question open. */
-  ask(live: LivePage, box: MessageBoxOptions): Promise<number>;
+  /** Rejects when the page doesn't show it in time, or goes away with the question open. */
+  ask(live: LivePage, box: MessageBoxOptions, patienceMs?: number): Promise<number>;
   hear(event: ShellEvent): void;
   /** The page's document is gone. */
   forget(live: LivePage): void;
@@ -28,11 +28,14 @@ export function createMessageBoxes(): MessageBoxes {
     return box;
   };
   return {
-    ask: (live, box) =>
+    ask: (live, box, patienceMs = PATIENCE_MS) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        const giveUp = () => take(id)?.reject(new Error('The page does not answer.'));
-        open.set(id, { live, timer: setTimeout(giveUp, PATIENCE_MS), resolve, reject });
+        const giveUp = () => {
+          take(id)?.reject(new Error('The page does not answer.'));
+          live.order({ kind: 'hide-box', id });
+        };
+        open.set(id, { live, timer: setTimeout(giveUp, patienceMs), resolve, reject });
         if (!live.order({ kind: 'show-box', id, box })) giveUp();
       }),
     hear(event) {

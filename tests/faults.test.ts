@@ -1,0 +1,66 @@
+import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
+import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
+
+let display: VirtualDisplay;
+beforeAll(async () => {
+  display = await openVirtualDisplay();
+});
+afterAll(() => display?.close());
+
+/** The processes that belong to a data folder, with how each was started. */
+function processesOf({ dataFolder }: { readonly dataFolder: string }) {
+  const lines = spawnSync('pgrep', ['-af', dataFolder], { encoding: 'utf8' }).stdout.trim().split('\n');
+  return lines.filter(Boolean).map((line) => ({ pid: Number.parseInt(line, 10), command: line }));
+}
+const kill = (app: TesselApp, kind: string, signal: NodeJS.Signals) => {
+  const found = processesOf(app).filter(({ command }) => command.includes(kind));
+  expect(found).not.toEqual([]);
+  for (const { pid } of found) process.kill(pid, signal);
+};
+const goOnAir = (app: TesselApp) =>
+  app.page.evaluate(async () => {
+    desktopApi!.windowControls.setShowOnAir(true);
+    await desktopApi!.clipboard.writeText('on air');
+  });
+const isAsking = (app: TesselApp) => app.page.locator('tessel-shell').count();
+const windowNames = () =>
+  display.xdotool('search', '--onlyvisible', '--class', 'tessel').split('\n').filter(Boolean);
+
+test("the browser's network process dies: the show goes on, and still nobody ends it unasked", async () => {
+  const app = await openTessel({ env: display.env });
+  await goOnAir(app);
+  kill(app, 'network.mojom.NetworkService', 'SIGKILL');
+  await until('the page is heard again', () =>
+    app.page.evaluate(async () => (await desktopApi!.clipboard.writeText('back')).ok),
+  );
+  // Even while the page can't be reached, the question comes, in a window of its own if need be.
+  kill(app, 'network.mojom.NetworkService', 'SIGKILL');
+  display.xdotool('key', 'alt+F4');
+  await until('the question is there', async () => (await isAsking(app)) || windowNames().length > 1);
+  expect(app.process.exitCode).toBeNull();
+  app.process.kill('SIGKILL');
+  await until('nothing is left', () => processesOf(app).length === 0);
+  rmSync(app.dataFolder, { recursive: true, force: true });
+});
+
+test('a frozen browser holds nothing up for long, and leaves nothing behind', async () => {
+  const app = await openTessel({ env: display.env });
+  const second = () => launchTessel({ env: display.env, dataFolder: app.dataFolder });
+  for (const { pid } of processesOf(app)) process.kill(pid, 'SIGSTOP');
+  app.process.kill('SIGTERM');
+  expect(await app.exited, app.output()).toBe(0);
+  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+
+  // A frozen main process can only be told of.
+  const frozen = await openTessel({ env: display.env, dataFolder: app.dataFolder });
+  frozen.process.kill('SIGSTOP');
+  const refused = second();
+  await refused.exited;
+  expect(refused.output()).toMatch(/running already and does not answer/);
+  frozen.process.kill('SIGKILL');
+  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+  rmSync(app.dataFolder, { recursive: true, force: true });
+});
