@@ -40,7 +40,7 @@ const SIGNS: readonly {
   },
   {
     code: 'device-missing',
-    names: ['NotFoundError', 'DevicesNotFoundError'],
+    names: ['NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError'],
     messages: ['device not found', 'no input'],
   },
   {

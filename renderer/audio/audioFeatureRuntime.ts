@@ -309,7 +309,8 @@ export function createAudioFeatureRuntime(
     },
 
     begin(plan) {
-      if (!input || (phase !== 'idle' && phase !== 'paused')) return false;
+      // While another input is being prepared, the one that is still there belongs to nobody.
+      if (!input || preparation || (phase !== 'idle' && phase !== 'paused')) return false;
       const begun = input;
       const revision = requestRevision;
       const isResuming = phase === 'paused';
@@ -335,6 +336,7 @@ export function createAudioFeatureRuntime(
 
     invalidate: revoke,
     waitUntilStarted: async () => startWait?.promise,
+    hasStarted: () => phase === 'running' || phase === 'draining',
     scheduleEnd: (boundary) => void input?.end?.(boundary),
 
     end() {

@@ -17,6 +17,8 @@ export interface PcmAnalysisConsumer {
   invalidate(reason: string): void;
   /** Settles when the input has started or is gone; never fails. */
   waitUntilStarted(): Promise<void>;
+  /** Whether an input runs into the analysis now. */
+  hasStarted(): boolean;
   scheduleEnd(boundary: PcmInputBoundary): void;
   end(): void;
   pause(boundary?: PcmInputBoundary): void;

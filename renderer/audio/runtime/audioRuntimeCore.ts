@@ -163,7 +163,7 @@ export function createAudioRuntimeCore({
     readLoadGeneration: () => loadGeneration,
     async startPlayback(): Promise<void> {
       try {
-        if (!session.getStatus().isPlaying) await session.playPauseAudio();
+        await session.playAudio();
       } catch {
         // The refresh that follows shows that nothing plays.
       }

@@ -23,7 +23,9 @@ export function createFilePlaylist({
 }) {
   const { session } = core;
   let fileLoads = 0;
-  let isAdvancing = false;
+  /** The load with which the queue goes on by itself; it counts only while no other one follows it. */
+  let advancingLoad: number | null = null;
+  const isAdvancing = () => advancingLoad !== null && advancingLoad === fileLoads;
 
   /** False when the file can't be played, or another one was chosen meanwhile. */
   async function loadFile(file: File): Promise<boolean> {
@@ -123,12 +125,14 @@ export function createFilePlaylist({
 
   async function playNextLocalFile(): Promise<boolean> {
     const { entries, activeIndex } = core.read().queue;
-    if (isAdvancing || !entries[activeIndex + 1]) return false;
-    isAdvancing = true;
+    if (isAdvancing() || !entries[activeIndex + 1]) return false;
+    const loading = loadQueued(activeIndex + 1, { autoPlay: true });
+    const load = fileLoads;
+    advancingLoad = load;
     try {
-      return await loadQueued(activeIndex + 1, { autoPlay: true });
+      return await loading;
     } finally {
-      isAdvancing = false;
+      if (advancingLoad === load) advancingLoad = null;
     }
   }
 
@@ -162,7 +166,7 @@ export function createFilePlaylist({
   }
 
   function handleEnded(): void {
-    if (isAdvancing) return;
+    if (isAdvancing()) return;
     const { queue, isLocalFileQueueAutoplayEnabled } = core.read();
     if (isLocalFileQueueAutoplayEnabled && queue.entries[queue.activeIndex + 1]) void playNextLocalFile();
     else core.refresh();

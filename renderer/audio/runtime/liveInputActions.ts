@@ -120,7 +120,11 @@ export function createLiveInputActions({
   }
 
   async function startNative(given: NativeLiveInputSelection): Promise<boolean> {
+    const asked = ++requests;
+    const generation = core.readLoadGeneration();
     const selection = given.type === 'application' ? await findApplication(given) : given;
+    // A device or a file that was chosen meanwhile is what people want now.
+    if (asked !== requests || generation !== core.readLoadGeneration()) return false;
     if (!selection || !nativeSources.selectNativeInput(selection)) {
       applyUiState('error', 'source-changed');
       return false;
@@ -248,7 +252,7 @@ export function createLiveInputActions({
     else core.update({ inputPreference: null });
     const { liveInputUiState } = core.read();
     applyUiState(liveInputUiState === 'error' ? 'idle' : liveInputUiState);
-    if (!isActive()) return;
+    if (!isActive() && liveInputUiState !== 'starting') return;
     if (!deviceId) {
       await stopLiveInput({ nextUiState: 'error', nextErrorCode: 'device-missing' });
       return;

@@ -37,6 +37,8 @@ export interface AudioSession extends PcmAnalysisSession {
   loadAudio(address: string): Promise<boolean>;
   loadStream(options: StreamPlaybackOptions): Promise<void>;
   selectSource(kind: AudioSourceKind): AudioSourceSession;
+  /** Plays what is loaded, unless it plays or starts already. */
+  playAudio(): Promise<boolean>;
   playPauseAudio(): Promise<boolean>;
   stopAudio(): void;
   /** A recording of what the listener hears; null where the platform can't record. */
@@ -210,7 +212,16 @@ export function createAudioSession({
     };
   }
 
-  async function dispose(): Promise<void> {
+  let disposal: Promise<void> | null = null;
+  /** Two resets at once are one: the second must not throw away what came after the first. */
+  function dispose(): Promise<void> {
+    disposal ??= reset().finally(() => {
+      disposal = null;
+    });
+    return disposal;
+  }
+
+  async function reset(): Promise<void> {
     // At once, so that whoever begins anew meanwhile keeps the callback that it sets.
     playback.setEndedCallback(null);
     playback.silenceRetiring();
@@ -239,6 +250,7 @@ export function createAudioSession({
     loadAudio: playback.loadAudio,
     loadStream: playback.loadStream,
     selectSource,
+    playAudio: playback.play,
     playPauseAudio: playback.playPause,
     stopAudio: playback.stop,
     createCaptureStream: output.createCaptureStream,

@@ -73,6 +73,16 @@ test('new processing reaches a running microphone, and leaves a line feed alone'
   });
 });
 
+test('settings that change while a microphone opens are the ones it runs with', async () => {
+  const { session } = check;
+  const start = session.startLiveInputStream();
+  await waitFor(() => getUserMedia.mock.calls.length === 1);
+  await session.setLiveInputSettings({ echoCancellation: true });
+  expect(await start).toBe(true);
+  expect((await readTrack()).getSettings().echoCancellation).toBe(true);
+  expect(session.getStatus().isLiveInputActive).toBe(true);
+});
+
 test.each([
   ['track-ended', async () => (await readTrack()).dispatchEvent(new Event('ended'))],
   [

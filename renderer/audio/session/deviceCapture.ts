@@ -69,6 +69,8 @@ export function createDeviceCapture({
   let requestedSettings = normalizeLiveInputCaptureSettings();
   let appliedSettings = requestedSettings;
   let settling: Promise<void> | null = null;
+  /** The start that took the place of a running capture, since its track would not take new settings. */
+  let successor: { readonly of: number; readonly started: Promise<boolean> } | null = null;
   let analysisSettings = normalizeLiveInputAnalysisSettings();
   let calibrationVersion = 0;
   let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
@@ -179,11 +181,20 @@ export function createDeviceCapture({
     const foundId = await findDevice(deviceId, deviceLabel);
     if (!source.isCurrent(request)) return false;
 
-    const settings = requestedSettings;
-    let stream: MediaStream;
+    let settings: LiveInputCaptureSettings;
+    let stream: MediaStream | undefined;
     try {
-      const constraints = buildLiveInputConstraints(deviceKind, foundId, settings);
-      stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
+      // Settings may change while the device is being opened: it is opened again, for the same request.
+      do {
+        stopStream(stream);
+        settings = requestedSettings;
+        const constraints = buildLiveInputConstraints(deviceKind, foundId, settings);
+        stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
+      } while (
+        source.isCurrent(request) &&
+        deviceKind !== 'system' &&
+        !areLiveInputCaptureSettingsEqual(settings, requestedSettings)
+      );
     } catch (error) {
       if (!source.isCurrent(request)) return false;
       fail(request, error);
@@ -199,12 +210,12 @@ export function createDeviceCapture({
       if (!installed) stopStream(stream);
     }
     if (!installed) return false;
-    // Settings may have changed while the device was being opened.
-    converge().catch(() => {});
 
     // Nobody has to hear anything for a capture, so a context that stays suspended is no failure of its own.
     if (!output.isRunning()) output.resume('start-mic-record').catch(() => {});
     if (analysis.readConsumer()) await analysis.prepare();
+    // New settings may have replaced the capture while its analysis was being prepared; then that one counts.
+    if (successor?.of === request.sessionId) return successor.started;
     if (!isLiveSession(request.sessionId) || source.read().phase !== 'active') return false;
     analysis.begin(UNHURRIED_FRAMES);
     return true;
@@ -223,8 +234,10 @@ export function createDeviceCapture({
     const track = readTrack(running?.stream);
     if (running && track && running.deviceKind !== 'system' && !(await applyToTrack(track, target))) {
       if (capture !== running) return;
+      const { sessionId } = source.read();
       stop();
-      await start(running.deviceId, running.deviceKind);
+      successor = { of: sessionId, started: start(running.deviceId, running.deviceKind) };
+      await successor.started;
       return;
     }
     appliedSettings = target;

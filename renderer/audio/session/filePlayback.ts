@@ -96,7 +96,13 @@ export function createFilePlayback({
   async function loadStream({ element, label, duration, sourceKind }: StreamPlaybackOptions): Promise<void> {
     if (!element) throw new Error('A media element is required for stream playback');
     beginLoad();
-    streams.load(element, String(label ?? '').trim());
+    try {
+      streams.load(element, String(label ?? '').trim());
+    } catch (error) {
+      // The platform gives an element to one audio context, for good.
+      source.report('file-error', { reason: readErrorMessage(error) });
+      throw error;
+    }
     const position = normalizeDuration(element.currentTime);
     timeline.describe(String(sourceKind || 'stream'), duration ?? element.duration, position);
     reportLoaded();
@@ -120,6 +126,11 @@ export function createFilePlayback({
     return element ? streams.start(element) : buffers.start();
   }
 
+  /** Plays what is loaded; a start that is under way goes on. */
+  async function play(): Promise<boolean> {
+    return isPlaying() || timeline.readStart()?.pending === true || playPause();
+  }
+
   function stop(): void {
     timeline.cancelStart();
     const isUnderWay = streams.readElement() || buffers.readNode() || timeline.readOffset() > 0;
@@ -127,16 +138,18 @@ export function createFilePlayback({
   }
 
   async function seek(seconds: unknown): Promise<boolean> {
+    // Whoever has just pressed "Play" wants to hear it from the new place.
+    const isStarting = timeline.readStart()?.pending === true;
     timeline.cancelStart();
     const target = timeline.clampTime(seconds);
     const reportMove = () => source.report('file-timeline-changed');
     const element = streams.readElement();
     if (element) {
       await streams.seek(element, target, reportMove);
-      return true;
+      return isStarting ? streams.start(element) : true;
     }
     if (!buffers.read()) return false;
-    const wasPlaying = buffers.readNode() !== null;
+    const wasPlaying = isStarting || buffers.readNode() !== null;
     buffers.interrupt();
     timeline.reposition(target);
     reportMove();
@@ -148,6 +161,7 @@ export function createFilePlayback({
   return {
     loadAudio,
     loadStream,
+    play,
     playPause,
     stop,
     seek,
@@ -156,6 +170,7 @@ export function createFilePlayback({
     /** Keeps the position, for a source that takes the place of this one. */
     pauseIfPlaying(): void {
       if (isPlaying()) halt();
+      else timeline.cancelStart();
     },
     setEndedCallback: timeline.setEndedCallback,
     readTime: () => timeline.clampTime(streams.readElement()?.currentTime ?? buffers.readTime()),

@@ -10,12 +10,14 @@ import {
 
 /**
  * Fences one source operation that has to wait: it is over as soon as the session's kind, phase or id is
- * another, so a later request silently wins over an earlier one.
+ * another, or all was reset: so a later request silently wins over an earlier one.
  */
 export interface SourceRequest {
   readonly kind: AudioSourceKind;
   readonly phase: AudioSourcePhase;
   readonly sessionId: number;
+  /** Sessions are numbered anew after every reset. */
+  readonly resets: number;
 }
 
 const SILENT_PHASES: readonly AudioSourcePhase[] = ['empty', 'loading', 'stopped', 'error'];
@@ -30,6 +32,7 @@ export function createSourceTracker({
   const listeners = new Set<() => void>();
   let session = createAudioSourceSession();
   let fileTimelineRevision = 0;
+  let resets = 0;
 
   function notify(): void {
     for (const listener of [...listeners]) {
@@ -65,15 +68,19 @@ export function createSourceTracker({
     },
     begin(type: 'file-load-started' | 'live-starting', phase: AudioSourcePhase): SourceRequest {
       const { kind, sessionId } = transition({ type });
-      return { kind, phase, sessionId };
+      return { kind, phase, sessionId, resets };
     },
-    isCurrent: ({ kind, phase, sessionId }: SourceRequest) =>
-      session.kind === kind && session.phase === phase && session.sessionId === sessionId,
+    isCurrent: (request: SourceRequest) =>
+      session.kind === request.kind &&
+      session.phase === request.phase &&
+      session.sessionId === request.sessionId &&
+      resets === request.resets,
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
     reset(): void {
+      resets += 1;
       transition({ type: 'reset' });
       fileTimelineRevision = 0;
     },

@@ -13,6 +13,9 @@ export interface StreamPlaybackOptions {
   readonly sourceKind?: string;
 }
 
+/** So often an analysis is prepared anew before the sound starts without one. */
+const PREPARATION_ATTEMPTS = 3;
+
 function setElementTime(element: HTMLMediaElement, seconds: number): void {
   try {
     element.currentTime = seconds;
@@ -62,11 +65,16 @@ export function createStreamPlayback({
       output.applyVolume();
       const duration = timeline.readDuration();
       if (duration > 0 && element.currentTime >= duration) setElementTime(element, 0);
-      if (analysis.readConsumer()) await analysis.prepare();
-      if (isOvertaken()) return false;
-      analysis.begin(UNHURRIED_FRAMES);
-      await analysis.readConsumer()?.waitUntilStarted();
-      if (isOvertaken()) return false;
+      // A control that changes meanwhile takes the analysis away, and another one has to be prepared.
+      for (let attempt = 0; attempt < PREPARATION_ATTEMPTS && analysis.readConsumer(); attempt++) {
+        const isPrepared = await analysis.prepare();
+        if (isOvertaken()) return false;
+        if (!isPrepared) continue;
+        analysis.begin(UNHURRIED_FRAMES);
+        await analysis.readConsumer()?.waitUntilStarted();
+        if (isOvertaken()) return false;
+        if (analysis.readConsumer()?.hasStarted()) break;
+      }
       await element.play();
       if (isOvertaken()) {
         if (timeline.readStart()?.element !== element) element.pause();

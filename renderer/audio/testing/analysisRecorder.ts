@@ -100,7 +100,11 @@ export function createAnalysisRecorder(audioSession: PcmAnalysisSession) {
           },
         });
         return input === opened;
-      })();
+      })().catch((error) => {
+        // An input that was released on its way is no failure.
+        if (input && prepared === next) throw error;
+        return false;
+      });
       return preparation;
     },
     begin(plan) {
@@ -121,6 +125,7 @@ export function createAnalysisRecorder(audioSession: PcmAnalysisSession) {
       release();
     },
     waitUntilStarted: () => startWait,
+    hasStarted: () => phase === 'running',
     scheduleEnd(boundary) {
       calls.push('scheduleEnd');
       input?.end?.(boundary);
