@@ -48,3 +48,13 @@ export const PROGRAM_MONITOR_CHANNELS = channelsOf('program-monitor');
 
 /** The page that fills a screen, and its host in the output helper. */
 export const DISPLAY_OUTPUT_CHANNELS = channelsOf('display-output');
+
+/** What only the page that fills a screen says. */
+export interface ScreenPageOperations {
+  /** Keys that people press now go to the audience's screen. */
+  tookFocus(): void;
+}
+
+export const SCREEN_PAGE: PageContract<ScreenPageOperations> = {
+  tookFocus: { tells: 'display-output:took-focus' },
+};

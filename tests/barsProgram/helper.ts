@@ -41,6 +41,7 @@ async function run() {
     getStageUrl: () => pathToFileURL(join(pagesFolder, 'output-stage.html')).href,
     producer: routerOf('display'),
     onPresented() {},
+    onFocusTaken() {},
     onStatusChange() {},
     onGeometryChanged() {},
   });

@@ -110,6 +110,9 @@ function startOutput() {
     createDisplayOutput: (connections) =>
       createDisplayOutputRuntime({
         ...connections,
+        onFocusTaken() {
+          channel.invoke(OUTPUT_HELPER_PARENT_COMMANDS.takeBackFocus, null).catch(() => {});
+        },
         channels: shell.channels,
         sharedTextureApi: shell.sharedTextures,
         getStageUrl: () => locations.outputStage,

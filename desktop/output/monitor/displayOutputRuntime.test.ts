@@ -86,6 +86,7 @@ beforeEach(() => {
     getStageUrl: () => 'file:///pages/output-stage.html',
     producer: {} as never,
     onPresented,
+    onFocusTaken() {},
     onStatusChange() {},
     onGeometryChanged,
     createHost(options) {

@@ -14,9 +14,10 @@ import {
   OUTPUT_HELPER_COMMANDS,
   type PixelSize,
   type ProgramFrameDescriptor,
+  SCREEN_PAGE,
 } from '#shared';
-import type { AppWindow, ChannelRegistry, Frame } from '#shell';
-import { pushTo } from '../../rules/serveContract';
+import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
+import { pushTo, serveContract } from '../../rules/serveContract';
 import type { ProducerCommand } from './monitorReconciler';
 import {
   createProgramMonitorHost,
@@ -57,6 +58,8 @@ export interface DisplayOutputRuntimeOptions<Token extends DisplayDeliveryToken>
   readonly getStageUrl: () => string;
   readonly producer: Omit<SessionImageRouter, 'getState'>;
   readonly onPresented: (token: Token) => void;
+  /** The screen has the keyboard now, which belongs to the operator. */
+  readonly onFocusTaken: () => void;
   readonly onStatusChange: () => void;
   /** The display has other measures now, and the stage must follow. */
   readonly onGeometryChanged: (context: { readonly isCurrent: () => boolean }) => unknown;
@@ -242,9 +245,14 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     },
   };
   // Only the page on the display is heard, and none of an earlier window.
-  serveMonitorHost(options.channels, DISPLAY_OUTPUT_CHANNELS, ({ senderFrame }) =>
-    senderFrame !== null && senderFrame === session.window?.page.mainFrame ? served : null,
+  const isOnDisplay = ({ senderFrame }: PageMessageEvent) =>
+    senderFrame !== null && senderFrame === session.window?.page.mainFrame;
+  serveMonitorHost(options.channels, DISPLAY_OUTPUT_CHANNELS, (event) =>
+    isOnDisplay(event) ? served : null,
   );
+  serveContract(options.channels, SCREEN_PAGE, {
+    tookFocus: (event) => (isOnDisplay(event) ? options.onFocusTaken() : undefined),
+  });
 
   // -------------------------------------------------------------------------------------------------------- its status
 

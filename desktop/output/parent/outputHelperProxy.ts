@@ -62,6 +62,8 @@ export interface OutputHelperProxyOptions {
   readonly audioCapture?: HelperAudioCapture | null;
   readonly createProgramMonitor?: CreateProgramMonitor | null;
   readonly setSourceLiveInputState?: SetSourceLiveInputState | null;
+  /** Brings the keyboard back to the operator's window. */
+  readonly takeBackFocus?: () => void;
 }
 
 /** The main process's one hand on the output helper. It renders nothing itself. */
@@ -97,6 +99,7 @@ export function createOutputHelperProxy({
   audioCapture,
   createProgramMonitor,
   setSourceLiveInputState,
+  takeBackFocus,
 }: OutputHelperProxyOptions): OutputHelperProxy {
   const types = OUTPUT_HELPER_MESSAGE_TYPES;
   let disposal: Promise<void> | null = null;
@@ -295,7 +298,10 @@ export function createOutputHelperProxy({
         const enabled = isRecord(payload) && Boolean(payload.enabled);
         if (setSourceLiveInputState)
           return setSourceLiveInputState(enabled, () => isCurrentWritableHelper(child));
+        break;
       }
+      case OUTPUT_HELPER_PARENT_COMMANDS.takeBackFocus:
+        return takeBackFocus?.();
     }
     throw new Error(`Unknown output helper parent command: ${command ?? 'unknown'}`);
   }

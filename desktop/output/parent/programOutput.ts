@@ -66,6 +66,10 @@ export function installProgramOutput({
         }),
       setSourceLiveInputState: (enabled, isCurrent) =>
         setSourceLiveInputState({ getMainWindow, enabled, isCurrent }),
+      takeBackFocus() {
+        const window = getMainWindow();
+        if (window?.isVisible()) window.focus();
+      },
       onStatusChange(status) {
         powerSaveBlocker.syncOutputPhase(readOrchestrationPhase(status));
         publishOutputStatusToWindows(shell.getAllWindows(), status);
