@@ -47,7 +47,7 @@ const patienceScale = hasGpu() ? 1 : SOFTWARE_PATIENCE_SCALE;
 const shell = createShell({ pagesFolder: locations.folder, helper: 'output' });
 const { app } = shell;
 
-applyDesktopRuntimeProfile(app);
+applyDesktopRuntimeProfile(app, { helperMode: true, platform: shell.platform });
 installProcessCrashDiagnostics();
 
 let output: ReturnType<typeof createHelperOutputRuntime> | null = null;
