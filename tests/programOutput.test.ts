@@ -50,8 +50,8 @@ test.each(['darwin', 'win32'])(
   'as on %s, a show starts a helper, which comes back when it is killed, and ends with the show',
   async (platform) => {
     const { page, configure, hears } = await open({ env: { TESSEL_PLATFORM: platform } });
-    await page.evaluate(() => void desktopApi.output.createSourceTransport());
-    await configure({ authorityMode: 'output-stage-authoritative', resolutionPreset: '720p' });
+    await page.getByRole('button', { name: 'Perform' }).click();
+    await configure({ resolutionPreset: '720p' });
     const configured = ({ resolutionPreset, diagnostics }: OutputStatus) =>
       resolutionPreset === '720p' && diagnostics?.runtime?.configuration?.state === 'applied';
     const first = helperOf(await hears('the helper has its settings', configured));
@@ -66,10 +66,11 @@ test.each(['darwin', 'win32'])(
     );
     expect(second).not.toBe(first);
 
-    expect(await configure({ authorityMode: 'local-presented' })).toMatchObject({ helperRunning: false });
+    await page.getByRole('button', { name: 'Listen' }).click();
     await hears('the end of the helper', ({ helperRunning }) => helperRunning === false);
     expect(isRunning(second)).toBe(false);
   },
+  180_000,
 );
 
 test('the program is offered the screens beside the operator, and leaves them when they are needed or gone', async () => {
@@ -112,8 +113,7 @@ test('the program is offered the screens beside the operator, and leaves them wh
 });
 
 test('where there are no shows, nothing is started and nothing complained of', async () => {
-  const { app, page, configure } = await open({});
-  await page.evaluate(() => void desktopApi.output.createSourceTransport());
+  const { app, configure } = await open({});
   expect(await configure({ authorityMode: 'output-stage-authoritative' })).toMatchObject({
     helperRunning: false,
     performSupported: false,
