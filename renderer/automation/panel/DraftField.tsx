@@ -35,7 +35,8 @@ export function DraftField({
 
   useEffect(() => {
     if (unsent === null || isBusy) return;
-    setUnsent(null);
+    // The next key may have come already.
+    setUnsent((newest) => (newest === unsent ? null : newest));
     onEdit(unsent);
   }, [unsent, isBusy, onEdit]);
   useEffect(() => {

@@ -1,0 +1,184 @@
+import { useState } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { ParameterAutomationConfigPatch, StructureExportConfig } from '#shared';
+import { mount } from '../../mount.fixture';
+import '../../theme/theme.css';
+import { connectControlsEvents } from '../../state/controlsEventBridge';
+import { createControlsStore } from '../../state/controlsStore';
+import { connectParameterAutomation } from '../connectParameterAutomation';
+import { createMidiAdapter } from '../midi/createMidiAdapter';
+import { createTestMidi } from '../midi/testMidi.fixture';
+import { installTestAutomation } from '../testAutomation.fixture';
+import { ControlIoButton, type ControlIoButtonProps } from './ControlIoButton';
+
+function Bar(props: Partial<ControlIoButtonProps>) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div data-sheet-edge style={{ position: 'fixed', top: 12, right: 12 }}>
+      <ControlIoButton
+        onOpenChange={setOpen}
+        open={open}
+        outputBusy={false}
+        outputStatus={null}
+        rendererEligible
+        selectedOutputConfig={null}
+        {...props}
+      />
+    </div>
+  );
+}
+
+const press = (name: string, role: 'button' | 'tab' = 'button') =>
+  userEvent.click(page.getByRole(role, { name, exact: true }));
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 });
+
+async function open(
+  settings: ParameterAutomationConfigPatch = {},
+  props: Partial<ControlIoButtonProps> = {},
+) {
+  const installed = installTestAutomation(settings, 20);
+  await page.viewport(900, 800);
+  await mount(<Bar {...props} />);
+  // From here on the page goes its own way, as it does for people.
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: false });
+  await userEvent.click(page.getByRole('button', { name: /Control I\/O/ }));
+  return installed;
+}
+
+const endings: (() => void)[] = [];
+afterEach(() => {
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+  for (const end of endings.splice(0)) end();
+  delete globalThis.desktopApi;
+  localStorage.clear();
+});
+
+test('without a main process there is no button', async () => {
+  await mount(<Bar />);
+  expect(page.getByRole('button').query()).toBeNull();
+});
+
+test('hosts and ports are stored as they are typed, key by key', async () => {
+  const { automation, configure } = await open({ osc: { outputEnabled: true } });
+  const type = async (name: string, text: string) => {
+    await userEvent.clear(field(name));
+    await userEvent.type(field(name), text);
+    await expect.element(field(name)).toHaveFocus();
+  };
+  await type('Host', 'localhost');
+  await expect.element(field('Host')).toHaveValue('localhost');
+  await type('OSC controller output port', '9107');
+  await type('OSC controller output host', 'desk.local');
+  await eventually(() =>
+    expect(automation.config.osc).toMatchObject({
+      listenHost: 'localhost',
+      outputHost: 'desk.local',
+      outputPort: 9107,
+    }),
+  );
+  // Each change names its own field alone, so that it undoes nothing.
+  expect(configure.mock.calls.every(([{ osc }]) => Object.keys(osc!).length === 1)).toBe(true);
+
+  // What makes no sense is seen once the field is left.
+  await type('Host', '0.0.0.0');
+  await expect.element(field('Host')).toHaveValue('0.0.0.0');
+  await userEvent.tab();
+  await eventually(() => expect(automation.config.osc.listenHost).toBe('127.0.0.1'));
+  await expect.element(field('Host')).toHaveValue('127.0.0.1');
+});
+
+test('a knob learns its target, a pad two of them, and each can be taken away again', async () => {
+  const { automation, ...operations } = await open({
+    midi: { enabled: true, selectedInputId: 'Pads-input' },
+  });
+  const midi = createTestMidi();
+  const controlsStore = createControlsStore();
+  endings.push(
+    connectParameterAutomation({
+      operations,
+      controlsStore,
+      createMidiAdapter: (options) => createMidiAdapter({ ...options, requestAccess: midi.requestAccess }),
+    }),
+    connectControlsEvents(controlsStore),
+    controlsStore.dispose,
+  );
+  const turn = (controller: number, value: number) => midi.turn('Pads', controller, value);
+  await press('MIDI In', 'tab');
+  await expect.element(page.getByRole('status').getByText('Listening')).toBeVisible();
+
+  await press('Learn');
+  await expect.element(page.getByText('Move a control for Material Density')).toBeVisible();
+  turn(7, 10);
+  await expect.element(page.getByText('ch1 · cc7')).toBeVisible();
+  turn(7, 127);
+  expect(controlsStore.getSnapshot().controlsState.densityGain).toBe(4);
+
+  await press('Learn target');
+  await userEvent.type(page.getByRole('combobox', { name: 'Search learn targets' }), 'orbit{Enter}');
+  await expect.element(page.getByRole('button', { name: 'Learn target' })).toHaveTextContent('Orbit XY');
+  await expect.element(page.getByRole('button', { name: 'Learn target' })).toHaveFocus();
+  await press('Learn');
+  await expect.element(page.getByText('Move X only · Orbit Horizontal (1 of 2)')).toBeVisible();
+  for (const value of [1, 2]) turn(1, value);
+  await expect.element(page.getByText(/Release the pad, then move Y only/)).toBeVisible();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  for (const value of [1, 2]) turn(2, value);
+  await eventually(() => expect(automation.config.midi.mappings).toHaveLength(3));
+
+  await press('Remove Material Density mapping');
+  await eventually(() =>
+    expect(automation.config.midi.mappings.map(({ key }) => key)).toEqual([
+      'cameraOrbitAzimuth',
+      'cameraOrbitElevation',
+    ]),
+  );
+  await press('Clear all MIDI mappings');
+  expect(automation.config.midi.mappings).toHaveLength(2);
+  await press('Confirm clear all MIDI mappings');
+  await expect.element(page.getByText(/No mappings yet/)).toBeVisible();
+});
+
+test('an Escape closes the list of targets first, and then the sheet', async () => {
+  await open();
+  await press('MIDI In', 'tab');
+  await press('Learn target');
+  await userEvent.keyboard('{ArrowUp}{Escape}');
+  expect(page.getByRole('combobox', { name: 'Search learn targets' }).query()).toBeNull();
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(page.getByRole('dialog').query()).toBeNull();
+  await expect.element(page.getByRole('button', { name: /Control I\/O/ })).toHaveFocus();
+});
+
+test('Data Out goes through the output, and only while that is free', async () => {
+  const onStructureExportChange = vi.fn<(config: StructureExportConfig) => void>();
+  const selectedOutputConfig = {
+    structureExport: {
+      enabled: true,
+      protocol: 'osc',
+      targetHost: 'desk',
+      targetPort: 9000,
+      updateRateHz: 30,
+    },
+  } as const;
+  await open({}, { onStructureExportChange, selectedOutputConfig });
+  await press('Data Out', 'tab');
+  await press('60 Hz OSC data update rate');
+  expect(onStructureExportChange).toHaveBeenCalledWith({
+    ...selectedOutputConfig.structureExport,
+    updateRateHz: 60,
+  });
+  expect(page.getByText('Control changes').query()).toBeNull();
+});
+
+test('the reference is copied, and a failure shows', async () => {
+  const { automation } = await open();
+  await press('Copy OSC reference');
+  expect(automation.clipboard.mock.calls[0]![0]).toContain('OSC UDP: 127.0.0.1:9001');
+  await expect.element(page.getByRole('button', { name: 'Copied OSC reference' })).toBeVisible();
+  automation.clipboard.mockResolvedValueOnce({ ok: false, reason: 'invalid-text' });
+  await press('Copied OSC reference');
+  await expect.element(page.getByRole('button', { name: 'Copy OSC reference failed' })).toBeVisible();
+});
