@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -38,6 +41,53 @@ test('links leave the page where it is, and only known addresses open outside', 
   await until('the page’s link is open', () => openedOutside().length === 2);
   expect(openedOutside()).toEqual(['https://tessel.example/docs?about=a%20b', 'https://github.com/']);
   expect(tessel.page.url()).toBe(address);
+});
+
+test.each([
+  ['an empty document', () => (location.href = 'about:blank')],
+  [
+    'a document of its own',
+    () => (location.href = URL.createObjectURL(new Blob(['<p>'], { type: 'text/html' }))),
+  ],
+  ['a mail program', () => (location.href = 'mailto:somebody@example.org')],
+  ['another program, by a link', () => Object.assign(document.createElement('a'), { href: 'tel:1' }).click()],
+])('the page can not leave for %s', async (_, leave) => {
+  const { page } = tessel;
+  const address = page.url();
+  await page.evaluate(leave);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect([page.url(), await page.evaluate(() => typeof desktopApi)]).toEqual([address, 'object']);
+});
+
+test('a form that wants a window sends nothing, and opens outside where it may', async () => {
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    requests.push(request.url ?? '');
+    response.end();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const opened = openedOutside().length;
+  await tessel.page.evaluate(
+    (port) => {
+      const send = (action: string, byItself: boolean) => {
+        const form = Object.assign(document.createElement('form'), { action, target: '_blank' });
+        form.append(Object.assign(document.createElement('input'), { name: 'about', value: 'a b' }));
+        document.body.append(form);
+        if (byItself) form.submit();
+        else form.requestSubmit();
+        form.remove();
+      };
+      send(`http://127.0.0.1:${port}/asked`, false);
+      send(`http://127.0.0.1:${port}/by-itself`, true);
+      send('https://tessel.example/docs', false);
+    },
+    (server.address() as AddressInfo).port,
+  );
+  await until('the form’s address is open', () => openedOutside().length === opened + 1);
+  expect(openedOutside().at(-1)).toBe('https://tessel.example/docs?about=a+b');
+  await until('no window is left', () => tessel.page.context().pages().length === 1);
+  expect(requests).toEqual([]);
+  server.close();
 });
 
 test('a frame inside the page has no way to the main process', async () => {

@@ -1,5 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -57,6 +68,8 @@ test('an application can start anew once it has ended', async () => {
 test.each([
   ['a missing browser', { TESSEL_BROWSER: '/nowhere/browser' }, /TESSEL_BROWSER/],
   ['a browser that dies at once', { TESSEL_BROWSER: '/bin/false' }, /ended as soon as it was started/],
+  ['a display that is none', { DISPLAY: ':4321' }, /display :4321 can not be reached/],
+  ['a data folder without its whole path', { TESSEL_TEST_USER_DATA_DIR: 'folder' }, /absolute path/],
 ])('%s is told in one sentence', async (_, env, sentence) => {
   const launch = launchTessel({ env });
   expect(await launch.exited).toBe(1);
@@ -80,13 +93,28 @@ test('a failed start is shown until somebody has read it', async () => {
   rmSync(launch.dataFolder, { recursive: true, force: true });
 });
 
-test('a data folder that can not be one is told in one sentence', async () => {
-  const file = join(mkdtempSync(join(tmpdir(), 'tessel-test-')), 'file');
-  writeFileSync(file, '');
-  const launch = launchTessel({ dataFolder: join(file, 'folder') });
+test.each([
+  ['a data folder in something that is none', 'file/folder', /data folder .* is no folder/],
+  ['a data folder that is none', 'file', /data folder .* is no folder/],
+  ['settings that are a folder', 'odd', /settings file .* is a folder/],
+])('%s is told in one sentence', async (_, path, sentence) => {
+  const home = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  writeFileSync(join(home, 'file'), '');
+  mkdirSync(join(home, 'odd/browser/Default/Preferences'), { recursive: true });
+  const launch = launchTessel({ dataFolder: join(home, path) });
   expect(await launch.exited).toBe(1);
-  expect(launch.output()).toMatch(/data folder/);
+  expect(launch.output()).toMatch(sentence);
   expect(launch.output()).not.toMatch(/\n\s+at /);
+  rmSync(home, { recursive: true });
+});
+
+test('what people keep in the data folder is nobody else’s', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  chmodSync(dataFolder, 0o755);
+  const app = await openTessel({ dataFolder, program });
+  expect(statSync(dataFolder).mode & 0o777).toBe(0o700);
+  await app.quit();
+  rmSync(dataFolder, { recursive: true });
 });
 
 test('where the application outlives its window, another launch brings the window back', async () => {

@@ -76,6 +76,7 @@ test('failures keep their message and code, functions their identity, and calls 
       failed: await failure(testBridge.invoke('fail')),
       unknown: await failure(testBridge.invoke('nobody')),
       rejected: await failure(testBridge.reject()),
+      notCloneable: await failure(testBridge.giveWhatCanNotCross()),
       calledBack: testBridge.callBack((value) => [value, 'heard'], { a: 1 }),
       seen: [
         testBridge.wasSeenBefore(listener),
@@ -90,6 +91,7 @@ test('failures keep their message and code, functions their identity, and calls 
     failed: [true, 'TypeError', 'No such thing.', 'no-thing'],
     unknown: [true, 'Error', expect.stringContaining('No handler registered for'), undefined],
     rejected: [true, 'Error', 'Refused.', 'refused'],
+    notCloneable: [true, 'TypeError', expect.stringContaining('can not cross'), undefined],
     calledBack: [{ a: 1 }, 'heard'],
     seen: [false, true, false],
     leaks: [],
@@ -214,7 +216,7 @@ test('a second window has a bridge of its own, and comes back after a crash', as
   devTools.send('Page.crash').catch(() => {});
   await until('the crash is heard', () => program.output().includes('{"type":"renderer","reason":"crashed"'));
   await until('something else stands there', () => program.output().split('hello from 400').length === 3);
-  display.xdotool('mousemove', '280', '232', 'click', '1');
+  display.xdotool('key', 'Return');
   await until('the page is back', () => program.output().split('hello from 400').length === 4);
   expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
 });

@@ -2,7 +2,16 @@
 // `npm run build` calls it alone; `npm start` and the window tests begin with it.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
@@ -37,7 +46,7 @@ const pages = (root, outDir, entries) => ({
   },
   build: {
     outDir: join(DIST, outDir),
-    emptyOutDir: true,
+    emptyOutDir: false,
     copyPublicDir: root === 'renderer',
     // Worklets and models are loaded by address; the pages' policies allow no data addresses.
     assetsInlineLimit: 0,
@@ -60,7 +69,7 @@ const programs = (outDir, entries) => ({
   define: CONSTANTS,
   build: {
     outDir: join(DIST, outDir),
-    emptyOutDir: true,
+    emptyOutDir: false,
     copyPublicDir: false,
     ssr: true,
     target: 'node20',
@@ -180,6 +189,18 @@ function fingerprint(rooms) {
   return hash.digest('hex');
 }
 
+/**
+ * Removes what neither this build nor the one before has written: a Tessel that runs may still need the latter's files,
+ * such as a worker that it hasn't started yet.
+ */
+function removeOlderBuilds(folder, previousBuildMs) {
+  if (!existsSync(folder)) return;
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath ?? entry.path, entry.name);
+    if (entry.isFile() && statSync(path).mtimeMs < previousBuildMs) rmSync(path);
+  }
+}
+
 export async function build({ withTests = false } = {}) {
   const stamps = join(DIST, 'built');
   const due = TARGETS.filter(({ isForTests }) => withTests || !isForTests)
@@ -197,11 +218,15 @@ export async function build({ withTests = false } = {}) {
   process.env.NODE_ENV = 'production';
   const vite = await import('vite');
   for (const { configs, stamp, state } of due) {
+    const begun = new Date();
+    const previousBuildMs = existsSync(stamp) ? statSync(stamp).mtimeMs : 0;
     rmSync(stamp, { force: true });
     for (const config of configs)
       await vite.build({ configFile: false, logLevel: 'warn', root: ROOT, ...config });
+    for (const { build } of configs) removeOlderBuilds(build.outDir, previousBuildMs);
     mkdirSync(stamps, { recursive: true });
     writeFileSync(stamp, state);
+    utimesSync(stamp, begun, begun);
   }
   process.env.NODE_ENV = NODE_ENV;
 }

@@ -1,10 +1,11 @@
 // The first step of `npm start` and `npm test` on any machine: packages, a browser, and what window tests need.
 // It runs before anything is installed, so it uses nothing but Node.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
+import { ensureNode } from './ensureNode.mjs';
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
@@ -42,22 +43,19 @@ function packagesAreCurrent() {
   );
 }
 
-/** An older Node would fail somewhere inside the build tools, with words that help nobody. */
-function ensureNode() {
-  const { engines } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
-  const [major, minor] = engines.node.match(/\d+/g).map(Number);
-  const [ownMajor, ownMinor] = process.versions.node.split('.').map(Number);
-  if (ownMajor < major || (ownMajor === major && ownMinor < minor))
-    fail(
-      `Tessel needs Node ${major}.${minor} or newer, and this is ${process.version}: install a newer one.`,
-    );
-}
-
 export function ensurePackages() {
   ensureNode();
   if (packagesAreCurrent()) return;
+  try {
+    accessSync(ROOT, constants.W_OK);
+    mkdirSync(join(ROOT, 'node_modules'), { recursive: true });
+    accessSync(join(ROOT, 'node_modules'), constants.W_OK);
+  } catch {
+    fail(`The packages can not be installed: ${ROOT} can only be read. Make it writable, or use a copy.`);
+  }
   console.log('Installing packages …');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund']))
+  // What lies in npm's own store needs no network; and the packages that build are needed wherever Tessel is built.
+  if (!run('npm', ['ci', '--include=dev', '--prefer-offline', '--no-audit', '--no-fund']))
     fail('The packages could not be installed: check the network, then run "npm ci".');
 }
 

@@ -6,7 +6,12 @@ import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const prepared = ['package.json', 'tools/prepare.mjs', 'shell/chromium/findBrowser.mjs'];
+const prepared = [
+  'package.json',
+  'tools/ensureNode.mjs',
+  'tools/prepare.mjs',
+  'shell/chromium/findBrowser.mjs',
+];
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tessel-prepare-'));

@@ -1,18 +1,5 @@
 // `npm start`: prepares the machine, builds what changed and opens Tessel. Arguments are handed to it.
-import { spawn } from 'node:child_process';
-import { join } from 'node:path';
-import { ensureBrowser, ensurePackages, fail, ROOT } from './prepare.mjs';
+import { ensureNode } from './ensureNode.mjs';
 
-ensurePackages();
-const TESSEL_BROWSER = ensureBrowser();
-const { build } = await import('./build.mjs');
-await build().catch((error) => fail(`Tessel could not be built: ${error.message}`));
-
-const main = spawn(process.execPath, [join(ROOT, 'dist/desktop/main.js'), ...process.argv.slice(2)], {
-  stdio: 'inherit',
-  env: { ...process.env, NODE_ENV: process.env.NODE_ENV || 'production', TESSEL_BROWSER },
-});
-// A terminal's Ctrl+C reaches the main process by itself; here it must only not end the wait for it.
-process.on('SIGINT', () => {});
-for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => main.kill(signal));
-main.on('exit', (code) => process.exit(code ?? 1));
+ensureNode();
+import('./openTessel.mjs');

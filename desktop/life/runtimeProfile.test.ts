@@ -34,6 +34,7 @@ test('only a profile with a folder of its own renames the application', () => {
   const appendSwitch = vi.fn();
   const app = {
     isPackaged: false,
+    exit: vi.fn(),
     getPath: vi.fn(() => '/data'),
     setName: vi.fn(),
     setPath: vi.fn(),

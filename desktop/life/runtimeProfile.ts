@@ -1,4 +1,5 @@
 import { isAbsolute, join } from 'node:path';
+import { readErrorMessage } from '#engine';
 import type { Application } from '#shell';
 
 export const DESKTOP_TEST_USER_DATA_DIR_ENV = 'TESSEL_TEST_USER_DATA_DIR';
@@ -52,7 +53,7 @@ export function resolveDesktopRuntimeProfile({
 
 /** Has to run before anything reads the application's name or its data folder. */
 export function applyDesktopRuntimeProfile(
-  app: Pick<Application, 'appendSwitch' | 'getPath' | 'isPackaged' | 'setName' | 'setPath'>,
+  app: Pick<Application, 'appendSwitch' | 'exit' | 'getPath' | 'isPackaged' | 'setName' | 'setPath'>,
   {
     dev = false,
     env = process.env,
@@ -62,7 +63,15 @@ export function applyDesktopRuntimeProfile(
 ): DesktopRuntimeProfile {
   const { isPackaged } = app;
   const appDataDir = dev && !isPackaged ? app.getPath('appData') : null;
-  const profile = resolveDesktopRuntimeProfile({ dev, isPackaged, env, appDataDir });
+  let profile: DesktopRuntimeProfile;
+  try {
+    profile = resolveDesktopRuntimeProfile({ dev, isPackaged, env, appDataDir });
+  } catch (error) {
+    // Whoever has set the variable wrongly reads one sentence, not where it was thrown.
+    console.error(readErrorMessage(error));
+    app.exit(1);
+    throw error;
+  }
   if (profile.userDataDir) {
     app.setName(profile.appName);
     app.setPath('userData', profile.userDataDir);

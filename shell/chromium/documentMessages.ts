@@ -25,7 +25,12 @@ export type ToDocument =
 
 /** What the shell's own half in the page reports by itself. */
 export type ShellEvent =
-  | { readonly kind: 'view'; readonly isFullscreen: boolean; readonly isVisible: boolean }
+  | {
+      readonly kind: 'view';
+      readonly isFullscreen: boolean;
+      readonly isVisible: boolean;
+      readonly hasFocus: boolean;
+    }
   | { readonly kind: 'window-wanted'; readonly address: string }
   | { readonly kind: 'navigation-wanted'; readonly address: string }
   | { readonly kind: 'menu-choice'; readonly id: number }

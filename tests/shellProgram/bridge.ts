@@ -14,6 +14,7 @@ const testBridge = {
   /** What the main process has said of itself. */
   greetings: () => greetings,
   wasSeenBefore: (listener: unknown) => kept.has(listener) || !kept.add(listener),
+  giveWhatCanNotCross: async (): Promise<unknown> => Symbol('here only'),
   reject: () => Promise.reject(Object.assign(new Error('Refused.'), { code: 'refused' })),
 };
 export type TestBridge = typeof testBridge;

@@ -30,9 +30,11 @@ function reportView(report: (event: ShellEvent) => void) {
       kind: 'view',
       isFullscreen: fullscreen.matches,
       isVisible: document.visibilityState === 'visible',
+      hasFocus: document.hasFocus(),
     });
   fullscreen.addEventListener('change', tell);
   document.addEventListener('visibilitychange', tell);
+  for (const type of ['focus', 'blur']) window.addEventListener(type, tell);
   tell();
   return tell;
 }

@@ -31,13 +31,17 @@ type Note =
   | { readonly kind: 'call'; readonly id: number; readonly args: Parcel }
   | { readonly kind: 'answer'; readonly value?: Parcel; readonly error?: WireError }
   | { readonly kind: 'settle'; readonly id: number; readonly value?: Parcel; readonly error?: WireError }
-  | { readonly kind: 'forget'; readonly id: number };
+  | { readonly kind: 'forget'; readonly id: number }
+  /** The last note arrived empty: something in it can't be cloned. */
+  | { readonly kind: 'lost' };
 
 function isRecordOrList(value: unknown): value is Record<string | number, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
   return Array.isArray(value) || prototype === Object.prototype || prototype === null;
 }
+
+const NOT_CLONEABLE = 'These values can not cross between the page and its bridge.';
 
 export function createMembrane({ meetingPoint, side, receive }: MembraneOptions): Membrane {
   const otherSide = side === 'page' ? 'bridge' : 'page';
@@ -57,8 +61,12 @@ export function createMembrane({ meetingPoint, side, receive }: MembraneOptions)
   const awaited = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const answers: (Extract<Note, { kind: 'answer' }> | null)[] = [];
 
+  let isLost = false;
+  /** False when the other side got nothing of it. */
   const tell = (note: Note) => {
+    isLost = false;
     meetingPoint.dispatchEvent(new CustomEvent(otherSide, { detail: note }));
+    return !isLost;
   };
 
   function pack(value: unknown): Parcel {
@@ -116,7 +124,7 @@ export function createMembrane({ meetingPoint, side, receive }: MembraneOptions)
       answers.push(null);
       tell({ kind: 'call', id, args: pack(args) });
       const answer = answers.pop();
-      if (!answer) throw new TypeError('These values can not cross between the page and its bridge.');
+      if (!answer) throw new TypeError(NOT_CLONEABLE);
       if (answer.error) throw fromWireError(answer.error);
       return unpack(answer.value!);
     };
@@ -129,7 +137,9 @@ export function createMembrane({ meetingPoint, side, receive }: MembraneOptions)
   function promise(own: Promise<unknown>): number {
     const id = ++lastId;
     own
-      .then((value) => tell({ kind: 'settle', id, value: pack(value) }))
+      .then((value) => {
+        if (!tell({ kind: 'settle', id, value: pack(value) })) throw new TypeError(NOT_CLONEABLE);
+      })
       .catch((error) => tell({ kind: 'settle', id, error: toWireError(error) }));
     return id;
   }
@@ -145,12 +155,12 @@ export function createMembrane({ meetingPoint, side, receive }: MembraneOptions)
 
   meetingPoint.addEventListener(side, (event) => {
     const note = (event as CustomEvent<Note | null>).detail;
-    // What can't be cloned arrives as nothing; the caller then finds no answer.
-    if (!note) return;
+    if (!note) return void tell({ kind: 'lost' });
     if (note.kind === 'deliver') receive(unpack(note.value));
     else if (note.kind === 'call') answerCall(note);
     else if (note.kind === 'answer') answers[answers.length - 1] = note;
     else if (note.kind === 'forget') lent.delete(note.id);
+    else if (note.kind === 'lost') isLost = true;
     else {
       const waiting = awaited.get(note.id);
       awaited.delete(note.id);

@@ -63,7 +63,10 @@ export function createLivePage(options: LivePageOptions): LivePage {
       if (event.kind === 'window-wanted') openWindow?.(addresses.toFile(event.address));
       else if (event.kind === 'navigation-wanted') {
         if (mayNavigate(event.address)) load(event.address).catch(() => {});
-      } else options.hear(event);
+      } else {
+        if (event.kind === 'view') hasFocus = event.hasFocus;
+        options.hear(event);
+      }
     },
     linked() {
       // Only a document that somebody has touched may hold back the closing of its window.
@@ -75,6 +78,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
   let session: DevToolsSession | null = null;
   let mainFrameId = '';
   let destroyed = false;
+  let hasFocus = false;
   /** Where the page was when its process ended, until it is there again. */
   let crashedAddress: string | null = null;
   let openWindow: ((address: string) => void) | null = null;
@@ -167,9 +171,14 @@ export function createLivePage(options: LivePageOptions): LivePage {
       if (address.startsWith(CRASHED_PAGE)) return;
       crashedAddress = address;
       arrivals.fail(new Error('The page has crashed.'));
+      const hadFocus = hasFocus;
       emit('process-gone', details);
       // Somebody may have loaded it anew already; else people can, when they are ready.
-      if (crashedAddress !== null) load(`${CRASHED_PAGE}?${address}`).catch(() => {});
+      if (crashedAddress === null) return;
+      load(`${CRASHED_PAGE}?${address}`)
+        // Its button hears keys only once the window has been given to it anew.
+        .then(() => (hadFocus ? session?.send('Page.bringToFront') : undefined))
+        .catch(() => {});
     },
     destroy() {
       if (destroyed) return;

@@ -30,7 +30,10 @@ function connect({ token, address }: PortAddress): Promise<WebSocket> {
 
 /** For the script of a utility process: its line to the process that started it. It ends with that process. */
 export function connectToParent(): ParentConnection {
-  const { events, emit } = createEvents<{ message: [{ data: unknown; ports: readonly Port[] }] }>();
+  // Until somebody listens, Node keeps what comes.
+  const { events, emit } = createEvents<{ message: [{ data: unknown; ports: readonly Port[] }] }>(() => {
+    process.off('message', receive).on('message', receive);
+  });
   const server = createServer((_request, response) => response.writeHead(404).end());
   const sockets = createTokenSockets(PAGE_ORIGIN);
   sockets.serve(server);
@@ -47,10 +50,10 @@ export function connectToParent(): ParentConnection {
   server.listen(0, '127.0.0.1', () =>
     tell({ address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}${sockets.path}` }),
   );
-  process.on('message', (message) => {
-    const { data, ports } = message as unknown as ToUtility;
+  function receive(message: unknown) {
+    const { data, ports } = message as ToUtility;
     emit('message', { data, ports: ports.map(open) });
-  });
+  }
   process.on('disconnect', () => process.exit());
   return { ...events, postMessage: (data) => tell({ data }) };
 }
