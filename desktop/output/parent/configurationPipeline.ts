@@ -23,8 +23,6 @@ export interface ParentOutputConfigurationOptions {
   readonly structureExport: Pick<StructureExport, 'configure' | 'refreshExpectedProducer'>;
   resolveProducerOwner(config: Readonly<Record<string, unknown>>): ProducerOwner;
   onPendingChanged?(isBusy: boolean): void;
-  /** Without a show, nobody needs a helper that is only about to be started. */
-  cancelUnspawnedStart?(): void;
 }
 
 export function createParentOutputConfigurationRuntime({
@@ -33,7 +31,6 @@ export function createParentOutputConfigurationRuntime({
   structureExport,
   resolveProducerOwner,
   onPendingChanged,
-  cancelUnspawnedStart,
 }: ParentOutputConfigurationOptions): ParentOutputConfigurationRuntime {
   type Outcome = ReturnType<ParentOutputConfigurationRuntime['configure']>;
   let latest: { readonly key: string; outcome: Outcome } | null = null;
@@ -82,7 +79,6 @@ export function createParentOutputConfigurationRuntime({
       const isLatest = () => operation === latest;
       latest = operation;
       operation.outcome = track(async () => {
-        if (resolveProducerOwner(config) === 'local') cancelUnspawnedStart?.();
         const { structureExport: _, ...helperConfig } = config;
         const helperKey = JSON.stringify(helperConfig);
         if (helperAttempt?.key !== helperKey) {

@@ -10,14 +10,10 @@ import type { UpdateWorkSafety } from './updateWorkSafety';
 const VERSION_MISMATCH =
   'Output helper configuration/program/image protocol mismatch. Rebuild desktop assets.';
 const PROXY_DISPOSED = 'Output helper proxy is disposed.';
-const NOT_DESIRED = 'Output helper session is not currently desired.';
+const NO_LONGER_NEEDED = 'Output helper runtime no longer needed.';
 
 /** Ends that somebody asked for. */
-const EXPECTED_CANCELLATIONS = new Set([
-  'Output helper runtime no longer needed.',
-  'Output helper proxy disposed.',
-  PROXY_DISPOSED,
-]);
+const EXPECTED_CANCELLATIONS = new Set([NO_LONGER_NEEDED, PROXY_DISPOSED, 'Output helper proxy disposed.']);
 
 /** What came of a restart; it never throws. */
 export interface HelperRestart {
@@ -35,13 +31,11 @@ export interface HelperSupervisor {
   ensureChild(): Promise<ChildProcess>;
   /** The same without waiting; only an unexpected failure is an error then. */
   startDetached(): void;
-  /** A helper's first word. False when it speaks another version, or when nobody waits for it. */
-  handleReady(ready: OutputHelperMessage<'ready'>, child: ChildProcess): boolean;
+  /** A helper's first word: from now on it can be talked to, unless it speaks another version. */
+  handleReady(ready: OutputHelperMessage<'ready'>, child: ChildProcess): void;
   restart(policy?: OutputReplaySourceReplayPolicy): Promise<HelperRestart>;
   /** Ends the helper for good, or until it is wanted again. */
   shutdown(): Promise<void>;
-  /** Gives up a start that has no process yet. */
-  cancelUnspawnedStart(): boolean;
   dispose(): Promise<void>;
 }
 
@@ -97,7 +91,7 @@ export function createHelperSupervisor({
         code: 'output-helper-process-unavailable',
       });
     }
-    if (!isDesired()) throw new Error(NOT_DESIRED);
+    if (!isDesired()) throw new Error(NO_LONGER_NEEDED);
     const start = lifecycle.beginStart({ recovery: isRecovery });
     if (!start) throw new Error('Output helper lifecycle cannot start a child now.');
     safety.invalidate();
@@ -192,14 +186,13 @@ export function createHelperSupervisor({
         lifecycle.noteSpawnFailure(VERSION_MISMATCH);
         onLost(child, VERSION_MISMATCH);
         publishStatus();
-        return false;
+        return;
       }
-      if (!lifecycle.resolveReady(child)) return false;
+      if (!lifecycle.resolveReady(child)) return;
       safety.sendContext();
       const policy = nextReplayPolicy;
       nextReplayPolicy = 'restore-cached-source-state';
       detach(onReady(child, policy));
-      return true;
     },
     async restart(policy = 'restore-cached-source-state') {
       safety.invalidate();
@@ -208,7 +201,8 @@ export function createHelperSupervisor({
       const result = { previousPid, helperDemandWanted };
       const isRunning = () => childProcess.getChild() !== null;
       if (!helperDemandWanted) {
-        return { ok: false, ...result, nextPid: null, helperRunning: isRunning(), error: NOT_DESIRED };
+        const error = 'Output helper session is not currently desired.';
+        return { ok: false, ...result, nextPid: null, helperRunning: isRunning(), error };
       }
       try {
         const nextPid = await replaceHelper(policy);
@@ -222,11 +216,6 @@ export function createHelperSupervisor({
       }
     },
     shutdown,
-    cancelUnspawnedStart() {
-      if (disposed || childProcess.getChild() || !lifecycle.getStartPromise()) return false;
-      lifecycle.completeShutdown(lifecycle.beginShutdown());
-      return true;
-    },
     async dispose() {
       disposed = true;
       safety.dispose();

@@ -70,7 +70,6 @@ export interface OutputHelperProxyOptions {
 export interface OutputHelperProxy
   extends Pick<UpdateWorkSafety, 'getUpdateWorkSafe' | 'subscribeUpdateWorkSafe'> {
   readonly programMonitor: ReturnType<CreateProgramMonitor> | null;
-  cancelUnspawnedStart(): boolean;
   /** Makes the page the source of the show, and sends it a port. */
   openSourceConnection(page: Page): boolean;
   closeConnection(role: unknown, page: Page): boolean;
@@ -330,7 +329,6 @@ export function createOutputHelperProxy({
     getUpdateWorkSafe: safety.getUpdateWorkSafe,
     subscribeUpdateWorkSafe: safety.subscribeUpdateWorkSafe,
     programMonitor,
-    cancelUnspawnedStart: supervisor.cancelUnspawnedStart,
     openSourceConnection(page) {
       if (disposal || page.isDestroyed()) return false;
       sourcePort.setPage(page);

@@ -139,7 +139,6 @@ export function createParentOutputRuntime({
     structureExport,
     resolveProducerOwner,
     onPendingChanged: publishUpdateWorkSafe,
-    cancelUnspawnedStart: proxy.cancelUnspawnedStart,
   });
   let lastPublishedSafe = getUpdateWorkSafe();
   const stopHearingSafety = proxy.subscribeUpdateWorkSafe(publishUpdateWorkSafe);
@@ -288,7 +287,10 @@ export function createParentOutputRuntime({
       pendingRecoveries++;
       publishUpdateWorkSafe();
       try {
-        return await proxy.recoverAfterSystemResume();
+        const restart = await proxy.recoverAfterSystemResume();
+        // What a new helper has said before it was listened to.
+        await proxy.getOutputStatus().catch(() => {});
+        return restart;
       } finally {
         pendingRecoveries--;
         publishUpdateWorkSafe();
