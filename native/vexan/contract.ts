@@ -74,6 +74,7 @@ export interface ProgramSessionOptions {
     work: () => Promise<Result>,
     context: { readonly isCurrent: () => boolean },
   ): Promise<Result>;
+  /** The publication's status has changed: it stands, has failed or ended, or is received or no longer received. */
   onPublicationSettled(): void;
   /** Comes before the submission settles. */
   onProgramCompleted(program: ProgramFrame, submissionId: string): void;

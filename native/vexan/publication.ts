@@ -46,7 +46,7 @@ export function createPublication({
         async () => {
           await detach();
           if (destination === 'off' || !isCurrent()) return;
-          server = await openPublicationServer(serverName);
+          server = await openPublicationServer(serverName, onPublicationSettled);
           attachments += 1;
         },
         { isCurrent },

@@ -25,14 +25,22 @@ function prepareProgramsFolder() {
     if (!isAlive(name)) rmSync(join(PROGRAMS_FOLDER, name), { force: true });
 }
 
-export async function openPublicationServer(serverName: string): Promise<PublicationServer> {
+/** `onClientsChanged`: the first has come, or the last has gone. */
+export async function openPublicationServer(
+  serverName: string,
+  onClientsChanged: () => void,
+): Promise<PublicationServer> {
   const identity = `${serverName}.${process.pid}.${++lastServer}`;
   const clients = new Set<Socket>();
   let newest: string | null = null;
   const server = createServer((client) => {
     clients.add(client);
+    if (clients.size === 1) onClientsChanged();
     client.on('error', () => {});
-    client.on('close', () => clients.delete(client));
+    client.on('close', () => {
+      clients.delete(client);
+      if (clients.size === 0) onClientsChanged();
+    });
     client.resume();
     if (newest) client.write(newest);
   });

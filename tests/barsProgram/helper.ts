@@ -1,5 +1,4 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createMonitorCapabilityTransport, createProgramSession } from '@tessel/vexan';
@@ -83,7 +82,7 @@ async function run() {
       tell({ answer: ask, result: await run(payload) });
     }
   });
-  const textures = mkdtempSync(join(tmpdir(), 'tessel-bars-'));
+  const textures = mkdtempSync('/dev/shm/tessel-bars-');
   const path = join(textures, 'bars');
   const { width, height } = BARS;
   for (let number = 0; process.connected; number++) {

@@ -54,8 +54,8 @@ shell.app.once('ready', () => {
   });
   window.on('closed', () => {
     host.dispose();
+    helper.once('exit', () => shell.app.quit());
     helper.disconnect();
   });
   window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
 });
-shell.app.on('window-all-closed', shell.app.quit);
