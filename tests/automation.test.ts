@@ -2,7 +2,11 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OscWords, openOscPeer, oscDatagram } from '../desktop/automation/oscDatagram.fixture';
+import { createTestMidi } from '../renderer/automation/midi/testMidi.fixture';
 import { openTessel, type TesselApp, until } from './tesselApp';
+
+/** In the page only. */
+declare const testMidi: ReturnType<typeof createTestMidi>;
 
 let tessel: TesselApp;
 let controller: Awaited<ReturnType<typeof openOscPeer>>;
@@ -57,6 +61,25 @@ test('every step through the presets counts, in its order', async () => {
   await hear('/tessel/preset/recall', 'i', 1);
   for (let step = 0; step < 2; step++) await play('/tessel/preset/next', 'I');
   await hear('/tessel/control/densityGain', 'f', 3);
+});
+
+test('a MIDI device plays along, and hears what OSC did', async () => {
+  const { page } = tessel;
+  await page.addInitScript(
+    `testMidi = (${createTestMidi})(); navigator.requestMIDIAccess = testMidi.requestAccess;`,
+  );
+  await page.reload();
+  const knob = { channel: 1, controller: 7, key: 'densityGain' };
+  const ports = { selectedInputId: 'Pads-input', selectedOutputId: 'Pads-output' };
+  await configure({ midi: { enabled: true, ...ports, mappings: [knob] } });
+  const readState = () => page.evaluate(() => desktopApi!.parameterAutomation.getStatus());
+  await until('the device is open', async () => (await readState()).midi.outputState === 'ready');
+  await page.evaluate(() => testMidi.turn('Pads', 7, 0));
+  await hear('/tessel/control/densityGain', 'f', 0.1);
+  await play('/tessel/control/densityGain', 'f', 4);
+  await until('the device is told', () =>
+    page.evaluate(() => testMidi.output('Pads').received.some(([, , value]) => value === 127)),
+  );
 });
 
 test('killed at any moment, the settings hold the last change that was answered', async () => {
