@@ -57,8 +57,23 @@ export interface AudioFeatureRuntime {
   dispose(): void;
 }
 
+const startWorker = () =>
+  new Worker(new URL('./audioFeatureEngine.worker.ts', import.meta.url), { type: 'module' });
+
+/** Long enough for a source that has just begun, which needs the machine more. */
+const SPARE_WORKER_DELAY_MS = 1000;
+let spareWorker: Worker | null = null;
+let spareTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Every source, and every seek, takes a new worker; the next one stands ready, with its code loaded. */
 function createFeatureWorker(): Worker {
-  return new Worker(new URL('./audioFeatureEngine.worker.ts', import.meta.url), { type: 'module' });
+  const worker = spareWorker ?? startWorker();
+  spareWorker = null;
+  clearTimeout(spareTimer);
+  spareTimer = setTimeout(() => {
+    spareWorker = startWorker();
+  }, SPARE_WORKER_DELAY_MS);
+  return worker;
 }
 
 /** Far below anything that shows, also after the longest persistence of the picture. */

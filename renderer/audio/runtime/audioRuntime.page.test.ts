@@ -50,6 +50,18 @@ describe('files', () => {
     expect(now()).toMatchObject({ activeLocalFileQueueIndex: 3, hasNextLocalFile: false });
   });
 
+  test('that are damaged are named and passed over, and never end what plays', async () => {
+    open();
+    const damaged = new File(['no sound'], 'damaged.mp3');
+    await now().openAudioFiles([waveFile('a.wav', 1), damaged, waveFile('c.wav', 1)]);
+    await waitFor(() => now().fileName === 'c.wav' && now().isPlaying);
+    expect(now()).toMatchObject({ unplayableFile: 'damaged.mp3', activeLocalFileQueueIndex: 2 });
+    expect(await now().openAudioFiles([damaged])).toBe(false);
+    expect(now()).toMatchObject({ fileName: 'c.wav', isAudioLoaded: true, activeLocalFileQueueIndex: 2 });
+    now().dismissUnplayableFile();
+    expect(now().unplayableFile).toBeNull();
+  });
+
   test('pause while someone drags through them, and go on from there', async () => {
     open();
     await now().openAudioFiles([waveFile('long.wav', 5)]);

@@ -96,6 +96,7 @@ export interface AudioRuntime {
   handleSourceChange(kind: AudioSourceKind): Promise<AudioSourceSession>;
   undoSourceChange(): Promise<boolean>;
   dismissSourceUndo(): void;
+  dismissUnplayableFile(): void;
 
   readonly isLiveInputActive: boolean;
   readonly liveInputUiState: LiveInputUiState;
@@ -146,6 +147,8 @@ export interface AudioRuntime {
 
   readonly fileName: string;
   readonly displayName: string;
+  /** The name of the last file that couldn't be played, until people have read it. */
+  readonly unplayableFile: string | null;
   readonly currentLoadedLocalFile: LocalFileEntry | null;
   readonly localFileQueue: LocalFileQueue['entries'];
   readonly activeLocalFileQueueIndex: number;

@@ -38,6 +38,8 @@ export interface AudioRuntimeState {
   readonly sourceUndo: SourceUndo | null;
 
   readonly fileName: string;
+  /** The name of the last file that couldn't be played, until people have read it. */
+  readonly unplayableFile: string | null;
   readonly recentUploads: readonly LocalFileEntry[];
   readonly currentLoadedLocalFile: LocalFileEntry | null;
   readonly queue: LocalFileQueue;
@@ -87,6 +89,7 @@ export function createAudioRuntimeState(
     lastSourceKind: lastSourceKind === 'live' || lastSourceKind === 'file' ? lastSourceKind : null,
     sourceUndo: null,
     fileName: NO_FILE_LABEL,
+    unplayableFile: null,
     recentUploads: [],
     currentLoadedLocalFile: null,
     queue: EMPTY_LOCAL_FILE_QUEUE,

@@ -27,44 +27,84 @@ export function createFilePlaylist({
   let advancingLoad: number | null = null;
   const isAdvancing = () => advancingLoad !== null && advancingLoad === fileLoads;
 
-  /** False when the file can't be played, or another one was chosen meanwhile. */
-  async function loadFile(file: File): Promise<boolean> {
-    if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
-    core.update({ fileName: file.name });
-    const load = ++fileLoads;
-    const address = URL.createObjectURL(file);
-    try {
-      if (!(await session.loadAudio(address)) || load !== fileLoads) return false;
-    } catch {
-      if (load === fileLoads) core.refresh();
-      return false;
-    } finally {
-      // The sound is decoded whole, so nobody reads the file again.
+  /** The page can read these files: the one that is loaded, and the one that comes next. */
+  const addresses = new Map<File, string>();
+
+  function openAddress(file: File): string {
+    const address = addresses.get(file) ?? URL.createObjectURL(file);
+    addresses.set(file, address);
+    return address;
+  }
+
+  function closeAddresses(kept: readonly (File | undefined)[]): void {
+    for (const [file, address] of addresses) {
+      if (kept.includes(file)) continue;
       URL.revokeObjectURL(address);
+      addresses.delete(file);
+    }
+  }
+
+  async function load(file: File): Promise<'loaded' | 'overtaken' | 'unplayable'> {
+    const number = ++fileLoads;
+    const isOvertaken = () => number !== fileLoads;
+    const address = openAddress(file);
+    const { isPlaying, isLiveInputActive } = session.getStatus();
+    try {
+      // What is heard goes on until it is sure that the next file can be played.
+      if (isPlaying || isLiveInputActive) await session.prepareAudio(address);
+      if (isOvertaken()) return 'overtaken';
+      if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
+      core.update({ fileName: file.name });
+      if (!(await session.loadAudio(address)) || isOvertaken()) return 'overtaken';
+    } catch {
+      if (isOvertaken()) return 'overtaken';
+      core.update({ unplayableFile: file.name });
+      core.refresh();
+      return 'unplayable';
     }
     const entry = buildLocalFileEntry(file);
+    closeAddresses([file]);
     core.update({
       recentUploads: addRecentUpload(core.read().recentUploads, entry),
       currentLoadedLocalFile: entry,
       showDeviceMenu: false,
     });
     core.refresh();
-    return true;
+    return 'loaded';
   }
 
+  /** So that nothing but a moment lies between two files of the queue. */
+  function prepareNext(): void {
+    const { queue, currentLoadedLocalFile } = core.read();
+    const next = queue.entries[queue.activeIndex + 1]?.file;
+    closeAddresses([currentLoadedLocalFile?.file, next]);
+    if (next) session.prepareAudio(openAddress(next)).catch(() => {});
+  }
+
+  /** Loads an entry; to play on, also the next one that can be played when this one can't. */
   async function loadQueued(index: number, { autoPlay = false } = {}): Promise<boolean> {
-    const entry = core.read().queue.entries[index];
-    if (!entry) return false;
-    core.supersedeLoads();
-    core.update({ queue: { ...core.read().queue, activeIndex: index } });
-    if (!(await loadFile(entry.file))) return false;
-    const { entries, activeIndex } = core.read().queue;
-    if (activeIndex !== index || entries[index]?.file !== entry.file) return false;
-    if (autoPlay) {
-      await core.startPlayback();
-      core.refresh();
+    const before = core.read().queue.activeIndex;
+    for (let at = index; ; at++) {
+      const entry = core.read().queue.entries[at];
+      if (!entry) {
+        // What was played before is still there.
+        if (at > index) core.update({ queue: { ...core.read().queue, activeIndex: before } });
+        return false;
+      }
+      core.supersedeLoads();
+      core.update({ queue: { ...core.read().queue, activeIndex: at } });
+      const outcome = await load(entry.file);
+      if (outcome === 'unplayable' && autoPlay) continue;
+      if (outcome !== 'loaded') return false;
+      const { entries, activeIndex } = core.read().queue;
+      if (activeIndex !== at || entries[at]?.file !== entry.file) return false;
+      if (autoPlay) {
+        await core.startPlayback();
+        core.refresh();
+        prepareNext();
+      }
+      return true;
     }
-    return true;
   }
 
   function enqueue(entries: readonly LocalFileEntry[]): number {
@@ -127,12 +167,12 @@ export function createFilePlaylist({
     const { entries, activeIndex } = core.read().queue;
     if (isAdvancing() || !entries[activeIndex + 1]) return false;
     const loading = loadQueued(activeIndex + 1, { autoPlay: true });
-    const load = fileLoads;
-    advancingLoad = load;
+    const number = fileLoads;
+    advancingLoad = number;
     try {
       return await loading;
     } finally {
-      if (advancingLoad === load) advancingLoad = null;
+      if (advancingLoad === number) advancingLoad = null;
     }
   }
 
@@ -173,7 +213,8 @@ export function createFilePlaylist({
   }
 
   return {
-    loadFile,
+    /** False when the file can't be played, or another one was chosen meanwhile. */
+    loadFile: async (file: File) => (await load(file)) === 'loaded',
     loadQueued,
     handleEnded,
     /** What plays next doesn't come from the queue. */
@@ -187,6 +228,7 @@ export function createFilePlaylist({
       playLocalFileAtQueueIndex,
       playNextLocalFile,
       restartOrLoadPreviousLocalFile,
+      dismissUnplayableFile: () => core.update({ unplayableFile: null }),
       toggleLocalFileQueueAutoplay() {
         const { isLocalFileQueueAutoplayEnabled } = core.read();
         core.update({ isLocalFileQueueAutoplayEnabled: !isLocalFileQueueAutoplayEnabled });

@@ -34,7 +34,10 @@ export interface AudioSession extends PcmAnalysisSession {
   /** The analysis of this session's sound. */
   readonly featureRuntime: AudioFeatureRuntime;
   resumeAudioContext(): Promise<boolean>;
+  /** The address must stay valid as long as the file is loaded: a very long one is read while it plays. */
   loadAudio(address: string): Promise<boolean>;
+  /** Decodes a file that is to be loaded next, while the present one goes on. Fails when it can't be played. */
+  prepareAudio(address: string): Promise<void>;
   loadStream(options: StreamPlaybackOptions): Promise<void>;
   selectSource(kind: AudioSourceKind): AudioSourceSession;
   /** Plays what is loaded, unless it plays or starts already. */
@@ -248,6 +251,7 @@ export function createAudioSession({
       return output.resume('playback-intent');
     },
     loadAudio: playback.loadAudio,
+    prepareAudio: playback.prepareAudio,
     loadStream: playback.loadStream,
     selectSource,
     playAudio: playback.play,

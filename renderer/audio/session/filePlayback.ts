@@ -1,10 +1,10 @@
 import { readErrorMessage } from '#engine';
-import { assertDecodable } from './assertDecodable';
 import type { AudioOutput } from './audioOutput';
 import { createBufferPlayback } from './bufferPlayback';
 import type { PcmAnalysis } from './pcmAnalysis';
 import type { PlaybackRecorder } from './playbackRecorder';
 import { createPlaybackTimeline, type HaltOptions } from './playbackTimeline';
+import { createSoundDecoder } from './soundDecoder';
 import type { SourceTracker } from './sourceTracker';
 import type { StreamPlaybackOptions } from './streamPlayback';
 import { createStreamPlayback } from './streamPlayback';
@@ -31,6 +31,11 @@ export function createFilePlayback({
   const timeline = createPlaybackTimeline({ output, source, recorder, onReposition });
   const buffers = createBufferPlayback({ output, analysis, recorder, timeline });
   const streams = createStreamPlayback({ output, analysis, recorder, timeline });
+
+  const decoder = createSoundDecoder({
+    readSampleRate: () => output.ensureContext().sampleRate,
+    decode: (bytes) => output.ensureContext().decodeAudioData(bytes),
+  });
 
   const isPlaying = () => buffers.readNode() !== null || streams.isPlaying();
 
@@ -70,18 +75,12 @@ export function createFilePlayback({
     const request = beginLoad();
     const isCurrent = () => source.isCurrent(request);
     try {
-      const response = await fetch(address);
-      if (!isCurrent()) return false;
-      if (!response.ok) throw new Error(`Failed to load audio: ${response.status}`);
-      const bytes = await response.arrayBuffer();
-      if (!isCurrent()) return false;
-      const context = output.ensureContext();
-      await assertDecodable(address, bytes.byteLength, context.sampleRate);
-      if (!isCurrent()) return false;
-      const buffer = await context.decodeAudioData(bytes);
-      if (!isCurrent()) return false;
-      buffers.load(buffer);
-      timeline.describe('file', buffer.duration);
+      const sound = await decoder.read(address, isCurrent);
+      if (!sound || !isCurrent()) return false;
+      const { buffer, element } = sound;
+      if (buffer) buffers.load(buffer);
+      else streams.load(element, '');
+      timeline.describe('file', (buffer ?? element).duration);
       reportLoaded();
       return true;
     } catch (error) {
@@ -160,6 +159,7 @@ export function createFilePlayback({
 
   return {
     loadAudio,
+    prepareAudio: decoder.prepare,
     loadStream,
     play,
     playPause,
@@ -184,6 +184,7 @@ export function createFilePlayback({
     isPlaying,
     readDecodedSampleRate: () => buffers.read()?.sampleRate ?? null,
     dispose(): void {
+      decoder.forget();
       streams.release();
       unload();
     },

@@ -77,6 +77,7 @@ export function SourcePicker() {
     waitingFor: runtime.liveInputWaiting ? liveLabel : null,
     sourceUndo: runtime.sourceUndo,
     demoError: hasDemoFailed,
+    unplayableFile: runtime.unplayableFile,
     platform: host,
   });
   const isCollapsible = isSourcePillCollapsible({
@@ -236,6 +237,7 @@ export function SourcePicker() {
           onAction={(action) => noticeActions[action]()}
           onTimeout={(id) => {
             if (id === 'undo') runtime.dismissSourceUndo();
+            if (id === 'unplayable-file') runtime.dismissUnplayableFile();
           }}
         />
         <SourcePill

@@ -11,6 +11,7 @@ const request: SourceNoticeRequest = {
   waitingFor: null,
   sourceUndo: null,
   demoError: false,
+  unplayableFile: null,
   platform: 'desktop',
 };
 const stoppedLoopback = {
@@ -45,6 +46,7 @@ test.each<[string | null, Partial<SourceNoticeRequest>]>([
       liveInputSelection: { type: 'system', label: 'System audio' },
     },
   ],
+  ["Couldn't play a.wav", { sourceKind: 'file', liveUiState: 'idle', unplayableFile: 'a.wav' }],
   ["The demo couldn't start [Try again]", { sourceKind: 'file', liveUiState: 'idle', demoError: true }],
 ])('the line reads %j', (expected, change) => {
   const notice = resolveSourceNotice({ ...request, ...change });

@@ -46,10 +46,13 @@ export interface SourceNoticeRequest {
   readonly waitingFor: string | null;
   readonly sourceUndo: SourceUndo | null;
   readonly demoError: boolean;
+  /** The name of a file that couldn't be played. */
+  readonly unplayableFile: string | null;
   readonly platform: SourceHost;
 }
 
 const UNDO_TIMEOUT_MS = 8000;
+const UNPLAYABLE_TIMEOUT_MS = 8000;
 const TRY_AGAIN: NoticeButton = { id: 'retry', label: 'Try again' };
 const RETRY: NoticeButton = { id: 'retry', label: 'Retry' };
 const CHOOSE: NoticeButton = { id: 'choose-source', label: 'Choose' };
@@ -104,6 +107,7 @@ export function resolveSourceNotice({
   waitingFor,
   sourceUndo,
   demoError,
+  unplayableFile,
   platform,
 }: SourceNoticeRequest): SourceNoticeRecord | null {
   const isLive = sourceKind === 'live';
@@ -112,6 +116,13 @@ export function resolveSourceNotice({
       id: `error:${liveErrorCode}`,
       ...describeLiveInputError(liveErrorCode, platform),
       timeoutMs: null,
+    };
+  if (unplayableFile)
+    return {
+      id: 'unplayable-file',
+      message: `Couldn't play ${unplayableFile}`,
+      action: null,
+      timeoutMs: UNPLAYABLE_TIMEOUT_MS,
     };
   if (sourceUndo?.stopped)
     return {
