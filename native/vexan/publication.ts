@@ -61,7 +61,7 @@ export function createPublication({
     }
     if (!isCurrent()) return { state: 'superseded', error: null };
     onPublicationSettled();
-    return { state: server ? 'attached' : state === 'failed' ? 'failed' : 'detached', error };
+    return { state: state as PublicationResult['state'], error };
   }
 
   const attachmentEpoch = () => (state === 'attached' && server ? String(attachments) : null);

@@ -56,25 +56,29 @@ export async function openPublicationServer(
   const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, 'wx', 0o600)));
   const header = Buffer.alloc(FRAME_HEADER_BYTES);
   let turn = 0;
+  let writing = Promise.resolve();
+
+  async function write({ width, height, frameSequence }: ProgramFrame, pixels: Uint8Array) {
+    turn = (turn + 1) % FILES;
+    const file = files[turn]!;
+    // Readers look at the number before and after they read: 0 while the picture is half written.
+    header.writeBigUInt64LE(0n);
+    await file.write(header, 0, header.length, 0);
+    await file.write(pixels, 0, pixels.length, header.length);
+    header.writeBigUInt64LE(BigInt(frameSequence));
+    await file.write(header, 0, header.length, 0);
+    const frame: AnnouncedFrame = { path: paths[turn]!, width, height, frameSequence };
+    newest = `${JSON.stringify(frame)}\n`;
+    // Whoever hasn't read the last line hears of a later frame.
+    for (const client of clients) if (client.writableLength === 0) client.write(newest);
+  }
 
   return {
     identity,
     hasClients: () => clients.size > 0,
-    async publish({ width, height, frameSequence }, pixels) {
-      turn = (turn + 1) % FILES;
-      const file = files[turn]!;
-      // Readers look at the number before and after they read: 0 while the picture is half written.
-      header.writeBigUInt64LE(0n);
-      await file.write(header, 0, header.length, 0);
-      await file.write(pixels, 0, pixels.length, header.length);
-      header.writeBigUInt64LE(BigInt(frameSequence));
-      await file.write(header, 0, header.length, 0);
-      const frame: AnnouncedFrame = { path: paths[turn]!, width, height, frameSequence };
-      newest = `${JSON.stringify(frame)}\n`;
-      // Whoever hasn't read the last line hears of a later frame.
-      for (const client of clients) if (client.writableLength === 0) client.write(newest);
-    },
+    publish: (program, pixels) => (writing = write(program, pixels)),
     async close() {
+      await writing.catch(() => {});
       for (const client of clients) client.destroy();
       await new Promise((resolve) => server.close(resolve));
       await Promise.all(files.map((file) => file.close()));

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { closeSync, linkSync, openSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WebSocket } from 'ws';
+import { warnOnce } from '../warnOnce';
 import { decodeMessage, encodeMessage } from '../wire';
 import { createFrameFolder, removeFrameFolder, removePicture } from './frameFolder';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
@@ -52,7 +53,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   const tell = (message: ToFrameWorker) => socket.send(encodeMessage(message));
   /** Files of the page that are pictures now, by the pictures' own paths. */
   const placed = new Map<string, Promise<{ readonly name: string; readonly link: string }>>();
-  const placing = new Map<string, () => void>();
+  const placing = new Map<string, (error?: Error) => void>();
   const shown = new Map<number, { resolve(): void; reject(error: Error): void; returned(): void }>();
   let lastId = 0;
   let takeFrame: (frame: PageFrame) => void = () => {};
@@ -62,8 +63,8 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
 
   async function place(path: string) {
     const name = randomBytes(NAME_BYTES / 2).toString('hex');
-    await new Promise<void>((resolve) => {
-      placing.set(name, resolve);
+    await new Promise<void>((resolve, reject) => {
+      placing.set(name, (error) => (error ? reject(error) : resolve()));
       tell(['place', name]);
     });
     const link = findFile(filesFolder, name);
@@ -73,12 +74,17 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     return { name, link };
   }
 
+  const vacate = (place: Promise<{ readonly link: string }>) => {
+    place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
+  };
+
   /** Pictures of an earlier size are no more, and their places would only gather. */
   function forgetRemoved() {
     for (const [path, place] of placed) {
       if (statSync(path, { throwIfNoEntry: false })) continue;
       placed.delete(path);
-      place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
+      vacate(place);
+      place.then(({ name }) => tell(['forget', name])).catch(() => {});
     }
   }
 
@@ -122,9 +128,10 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   });
   const closed = new Promise<void>((resolve) => {
     socket.on('close', () => {
-      for (const id of [...shown.keys()]) giveUp(id, new Error('The page is gone.'));
-      for (const place of placed.values())
-        place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
+      const error = new Error('The page is gone.');
+      for (const fail of placing.values()) fail(error);
+      for (const id of [...shown.keys()]) giveUp(id, error);
+      placed.forEach(vacate);
       for (const path of pageFrames.values()) removePicture(path);
       if (pageFrameFolder) removeFrameFolder(pageFrameFolder);
       resolve();
@@ -158,8 +165,9 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
           pageFrames.set(name, path);
           tell(['offer', name]);
         };
-        // Without a place, the page drops its frames.
-        nameOf(path).then(offer, () => {});
+        nameOf(path).then(offer, ({ message }) => {
+          if (socket.readyState === socket.OPEN) warnOnce(`a page can't give out its frames: ${message}`);
+        });
       }
     },
     repeat: () => tell(['repeat']),

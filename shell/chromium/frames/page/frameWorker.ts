@@ -38,6 +38,14 @@ function opened(name: string, mode: AccessMode): Promise<FileAccess> {
   return file;
 }
 
+async function forget(name: string) {
+  const file = files.get(name);
+  files.delete(name);
+  (await file)?.close();
+  const folder = await navigator.storage.getDirectory();
+  await folder.removeEntry(name);
+}
+
 async function place(name: string) {
   const file = await access(name, 'readwrite');
   file.write(new TextEncoder().encode(name), { at: 0 });
@@ -87,6 +95,7 @@ async function write(name: string, frame: VideoFrame, note: unknown) {
 function obey(message: ToFrameWorker) {
   if (message[0] === 'place') place(message[1]);
   else if (message[0] === 'show') show(message[1], message[2], message[3], message[4], message[5]);
+  else if (message[0] === 'forget') forget(message[1]);
   else if (message[0] === 'offer') free.push(message[1]);
   else toPage({ kind: 'repeat' });
 }

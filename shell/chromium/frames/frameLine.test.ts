@@ -1,0 +1,93 @@
+import { EventEmitter } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WebSocket } from 'ws';
+import { decodeMessage, encodeMessage } from '../wire';
+import { createFrameFolder, removeFrameFolder } from './frameFolder';
+import { createFrameLine, type FrameLine, type PageFrame } from './frameLine';
+import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
+
+let folder: string;
+let told: ToFrameWorker[];
+let socket: EventEmitter;
+let line: FrameLine;
+
+beforeEach(() => {
+  folder = createFrameFolder();
+  mkdirSync(join(folder, 'pages/deep'), { recursive: true });
+  told = [];
+  const send = (bytes: Uint8Array) => told.push(decodeMessage(bytes) as ToFrameWorker);
+  socket = Object.assign(new EventEmitter(), { send, resume() {}, readyState: 1, OPEN: 1 });
+  line = createFrameLine(socket as unknown as WebSocket, join(folder, 'pages'));
+});
+afterEach(() => removeFrameFolder(folder));
+
+const say = (message: FromFrameWorker) => socket.emit('message', encodeMessage(message));
+const leave = () => Object.assign(socket, { readyState: 3 }).emit('close');
+/** Does what the page's worker would: its files lie wherever the browser wants. */
+async function placeNext(count = 1) {
+  await vi.waitFor(() => expect(told.filter(([kind]) => kind === 'place')).toHaveLength(count));
+  const name = told.findLast(([kind]) => kind === 'place')![1] as string;
+  const file = join(folder, 'pages/deep', `0000${count}`);
+  writeFileSync(file, name);
+  say(['placed', name]);
+  return { name, file };
+}
+function addPicture(name: string) {
+  const path = join(folder, name);
+  writeFileSync(path, `pixels of ${name}`);
+  return { path, width: 2, height: 2 };
+}
+
+test('a picture takes the place of a file of the page, and its memory comes back once', async () => {
+  const returned = vi.fn();
+  const shown = line.show(addPicture('one'), { frame: 1 }, returned);
+  const { name, file } = await placeNext();
+  await vi.waitFor(() => expect(told.at(-1)).toEqual(['show', 1, name, 2, 2, { frame: 1 }]));
+  expect(readFileSync(file, 'utf8')).toBe('pixels of one');
+  say(['shown', 1]);
+  await shown;
+  expect(returned).not.toHaveBeenCalled();
+  say(['returned', 1]);
+  leave();
+  await vi.waitFor(() => expect(existsSync(file)).toBe(false));
+  expect(returned).toHaveBeenCalledOnce();
+});
+
+test('places of pictures that are no more are given up when others come', async () => {
+  const first = addPicture('one');
+  line.show(first, null, () => {}).catch(() => {});
+  const { name, file } = await placeNext();
+  await vi.waitFor(() => expect(told.at(-1)![0]).toBe('show'));
+  rmSync(first.path);
+  line.show(addPicture('two'), null, () => {}).catch(() => {});
+  await vi.waitFor(() => expect(told).toContainEqual(['forget', name]));
+  expect(existsSync(file)).toBe(false);
+});
+
+test('a page that goes in the middle leaves nobody waiting', async () => {
+  const returned = vi.fn();
+  const shown = line.show(addPicture('one'), null, returned);
+  await vi.waitFor(() => expect(told).toHaveLength(1));
+  leave();
+  await expect(shown).rejects.toThrow('The page is gone.');
+  expect(returned).toHaveBeenCalledOnce();
+});
+
+test('a frame of the page is lent until it is released', async () => {
+  const frames: PageFrame[] = [];
+  line.receive((frame) => frames.push(frame));
+  const { name } = await placeNext(4);
+  await vi.waitFor(() => expect(told).toContainEqual(['offer', name]));
+  say(['frame', name, 2, 2, { render: 7 }]);
+  expect(frames).toMatchObject([{ width: 2, height: 2, note: { render: 7 } }]);
+  const offers = () => told.filter(([kind]) => kind === 'offer').length;
+  const before = offers();
+  frames[0]!.release();
+  frames[0]!.release();
+  expect(offers()).toBe(before + 1);
+  const { path } = frames[0]!;
+  leave();
+  expect(existsSync(path)).toBe(false);
+});
