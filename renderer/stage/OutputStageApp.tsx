@@ -56,14 +56,12 @@ export function OutputStageApp({ api, address }: { readonly api: StagePageApi; r
       <OutputStageSceneRoot
         forceWebGLRenderer={forceWebGLRenderer}
         framebufferPixelRatio={hasCompositor ? api.outputFramebufferPixelRatio : 1}
-        onFrameShown={hasCompositor ? null : api.output.frameShown}
         onOutputCompositorFrame={
           hasCompositor
             ? (frame) => {
                 if (!drawOutputCompositorFrame(compositorRef.current, frame)) {
                   throw new Error('Windows output compositor canvas is unavailable.');
                 }
-                api.output.frameShown();
               }
             : null
         }

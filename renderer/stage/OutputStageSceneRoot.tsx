@@ -36,7 +36,6 @@ export function OutputStageSceneRoot({
   view,
   forceWebGLRenderer,
   framebufferPixelRatio,
-  onFrameShown,
   onOutputCompositorFrame,
   onRendererFailure,
 }: {
@@ -44,7 +43,6 @@ export function OutputStageSceneRoot({
   readonly view: StageViewState;
   readonly forceWebGLRenderer: boolean;
   readonly framebufferPixelRatio: number;
-  readonly onFrameShown: (() => void) | null;
   /** Takes every finished frame, where the window doesn't show the canvas itself. */
   readonly onOutputCompositorFrame: ((frame: OutputCompositorFrame) => void) | null;
   readonly onRendererFailure?: (error: unknown, context: StageFailureContext) => void;
@@ -92,7 +90,6 @@ export function OutputStageSceneRoot({
             liveInputErrorCode="none"
             liveInputUiState="idle"
             onAuditSnapshotChange={session.handleAuditSnapshotChange}
-            onFrameShown={onFrameShown}
             onFrameState={session.handleStageFrameState}
             onOutputCompositorFrame={onOutputCompositorFrame}
             onPerformanceHudSnapshotChange={session.handlePerformanceHudSnapshotChange}

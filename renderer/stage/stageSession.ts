@@ -388,6 +388,7 @@ export function createStageSession({
         renderedControlsRequestId,
       };
       line.post(STAGE_RENDERED_MESSAGE_TYPE, message);
+      output.frameShown();
       noteRenderFailure(receipt.preparation.failure ?? null);
       acknowledge(receipt.preparation);
       if (toggle || renderedControlsRequestId !== null) postStatus();

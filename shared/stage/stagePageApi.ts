@@ -9,7 +9,7 @@ export interface StagePageApi {
   readonly outputFramebufferPixelRatio: number;
   readonly output: Pick<PortTransportManager, 'createSinkTransport'> & {
     subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
-    /** A finished frame stands on the page's topmost canvas, which may be readable in this task alone. */
+    /** A finished frame stands on the page's topmost canvas, and its report is on its way. */
     frameShown(): void;
     /** Tells at once, and with every change, whether anybody sees what the page draws. */
     subscribePresentationDemand(listener: (isWanted: boolean) => void): () => void;

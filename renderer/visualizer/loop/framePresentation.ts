@@ -1,5 +1,4 @@
 import type { RendererFeatureFrame } from '#engine';
-import { whenFrameShown } from '../gpu/createVisualizerRenderer';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { readObservationArrivalMs } from '../runtime/observationAdmission';
 import type { DrawableFrame } from './frame';
@@ -70,7 +69,6 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
       diagnostics.lastFrameStartedAtMs = startedAtMs;
       instrument.draw({ renderer: props.gl, draw });
       receipt.timing.submittedAtMs = performance.now();
-      if (props.onFrameShown) void whenFrameShown(props.gl).then(props.onFrameShown);
     },
     renderCanvas: props.gl.domElement,
     transferRequired: props.outputCompositorFrameTransfer === true,

@@ -5,7 +5,7 @@ import type { FrameInput } from './frame';
 import { beginFrame, isPreparationUnderWay, mayShowIdleLogo, readLatestModel } from './frameIntake';
 import { drawsInSoftware } from './frameQuality';
 import { renderFailClosed, renderFeatureFrame } from './frameRendering';
-import { resolveGpuCompletionSource } from './gpuCompletion';
+import { createShownFrameCompletion, resolveGpuCompletionSource } from './gpuCompletion';
 import { syncLiveInputRuntimeStatus } from './liveInputStatusSync';
 import type { LoopContext } from './loopContext';
 import { isSceneGraphAttached } from './renderDecision';
@@ -104,7 +104,11 @@ function bindGpu({ producer, props: { gl } }: LoopContext, diagnostics: RuntimeD
   const completion = resolveGpuCompletionSource(backend);
   // Without a GPU even WebGL2's frames would pile up, each a little later than the one before.
   const boundsSubmissions = completion.boundsSubmissions !== false || drawsInSoftware(gl);
-  if (producer.bindRenderer(gl, { ...completion, boundsSubmissions }))
+  const completeSubmittedWork =
+    backend?.isWebGPUBackend && drawsInSoftware(gl)
+      ? createShownFrameCompletion(gl, completion.completeSubmittedWork!)
+      : completion.completeSubmittedWork;
+  if (producer.bindRenderer(gl, { completeSubmittedWork, boundsSubmissions }))
     diagnostics.lastFrameStartedAtMs = null;
   return producer.canProduce();
 }

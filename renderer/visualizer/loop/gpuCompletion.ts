@@ -1,3 +1,5 @@
+import type { WebGPURenderer } from 'three/webgpu';
+import { whenFrameShown } from '../gpu/createVisualizerRenderer';
 import type { GpuCompletionSource } from './frameProducer';
 import { createWebGlFenceTracker, type FencingContext } from './webGlFenceTracker';
 
@@ -26,4 +28,18 @@ export function resolveGpuCompletionSource(
   }
   // Fences are only polled, so holding frames back by them would waste up to two milliseconds of each.
   return { completeSubmittedWork, boundsSubmissions: false };
+}
+
+/**
+ * Without a GPU a frame is finished when it stands on the canvas, a copy later; and whoever hears of it may read that
+ * canvas in the same task. What draws no frame is finished with its work.
+ */
+export function createShownFrameCompletion(renderer: WebGPURenderer, completeWork: () => Promise<unknown>) {
+  let last = whenFrameShown(renderer);
+  return () => {
+    const shown = whenFrameShown(renderer);
+    const isNew = shown !== last;
+    last = shown;
+    return isNew ? shown : completeWork();
+  };
 }

@@ -83,8 +83,6 @@ export interface RenderLoopProps {
   readonly outputMode?: OutputMode | null;
   readonly outputCompositorFrameTransfer?: boolean;
   readonly onOutputCompositorFrame?: ((frame: OutputCompositorFrame) => void) | null;
-  /** Called in the one task in which the canvas can be read with a new frame on it. */
-  readonly onFrameShown?: (() => void) | null;
   readonly onStageRender?: ((receipt: FrameReceipt) => void) | null;
   readonly onFrameState?: ((state: FrameState) => void) | null;
   readonly onPerformanceHudSnapshotChange?: ((snapshot: PerformanceHudSnapshot | null) => void) | null;

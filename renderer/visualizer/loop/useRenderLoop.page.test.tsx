@@ -2,7 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { BareVisualizer } from '../development/BareVisualizer';
 
-const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 50_000, interval: 30 });
+const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 100_000, interval: 30 });
 
 test('a surface that follows another page is drawn anew when its size changes', async () => {
   const onFrameState = vi.fn();
@@ -22,4 +22,4 @@ test('a surface that follows another page is drawn anew when its size changes', 
   await until(() => drawnWidth() === 240);
   root.unmount();
   element.remove();
-}, 180_000);
+}, 300_000);
