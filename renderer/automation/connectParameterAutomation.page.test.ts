@@ -65,7 +65,7 @@ test('commands go where they belong, and others nowhere', () => {
   expect(store.getSnapshot().controlsState.densityGain).toBe(1);
 });
 
-test('where the controls stand is told once for many changes, the last one always', async () => {
+test('where the controls stand is told a few times for many changes, the last one always', async () => {
   const { operations, store } = connect();
   const { reportControllerValues: report } = operations;
   report.mockClear();

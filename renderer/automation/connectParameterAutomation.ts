@@ -33,9 +33,9 @@ export function connectParameterAutomation({
 }): () => void {
   /** The settings as they came last, to tell news from the repetitions that every status carries. */
   let configText: string | null = null;
-  /** The mappings as they will be once the main process has answered. */
-  let learnedMappings: readonly ParameterAutomationMidiMapping[] = [];
-  let lastLearnRequest = 0;
+  let storedMappings: readonly ParameterAutomationMidiMapping[] = [];
+  /** Learned, and on their way to the main process. */
+  let newMappings: readonly ParameterAutomationMidiMapping[] = [];
   let isConnected = true;
   let news: Record<string, unknown> = {};
   const cameraValues: Record<string, number> = {};
@@ -45,12 +45,14 @@ export function connectParameterAutomation({
     publishStatus: () => statusReports.note(),
     readControlValue: (key) => cameraValues[key] ?? controlsStore.controlsRef.current[key as ControlKey],
     async publishLearnedMapping(mapping, { remainingLearnTargets }) {
-      const request = ++lastLearnRequest;
-      learnedMappings = [...learnedMappings, mapping];
-      const change = { learnTargets: remainingLearnTargets, mappings: learnedMappings };
-      // A mapping that can't be stored is gone with the next settings; the panel shows them as they are.
+      newMappings = [...newMappings, mapping];
+      const mappings = [...storedMappings, ...newMappings];
+      const change = { learnTargets: remainingLearnTargets, mappings };
+      // What can't be stored is not there in the settings, and the panel shows those.
       const reply = await operations.configure({ midi: change }).catch(() => null);
-      if (reply && request === lastLearnRequest) adoptConfig(reply.config);
+      const isLast = mapping === newMappings.at(-1);
+      newMappings = newMappings.filter((other) => other !== mapping);
+      if (isLast) adoptConfig(reply?.config);
     },
   });
 
@@ -72,7 +74,7 @@ export function connectParameterAutomation({
     const text = JSON.stringify(next);
     if (!isConnected || !next || text === configText) return;
     configText = text;
-    learnedMappings = next.midi.mappings;
+    storedMappings = next.midi.mappings;
     midi.configure(next);
   }
 
