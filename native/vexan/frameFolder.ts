@@ -13,7 +13,8 @@ function isRoomy(folder: string) {
 
 /**
  * Pictures lie in shared memory, or where that is missing or small (64 MB in some containers) in temporary files,
- * which the system keeps in memory just as well.
+ * which the system keeps in memory just as well. The desktop shell chooses its place by the same rule: pages get
+ * pictures as links, and a link can't leave its file system.
  */
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
 

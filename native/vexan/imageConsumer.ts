@@ -95,9 +95,14 @@ export function createImageConsumer(
           open(join(channel, backingName(imageEpoch, index)), 'wx', 0o600),
         ),
       );
-      // Written once, so that missing memory shows now.
-      const black = new Uint8Array(width * height * 4);
-      await Promise.all(files.map((file) => file.write(black, 0, black.length, 0)));
+      try {
+        // Written once, so that missing memory shows now.
+        const black = new Uint8Array(width * height * 4);
+        for (const file of files) await file.write(black, 0, black.length, 0);
+      } catch (error) {
+        await Promise.all(files.map((file) => file.close()));
+        throw error;
+      }
       const free = new Set(files.keys());
       generation = { imageEpoch, width, height, files, free, lent: new Map(), lastLease: 0n };
       const handoff = { imageEpoch, width, height };
