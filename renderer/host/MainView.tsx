@@ -6,6 +6,7 @@ import { useExternalStoreSnapshot } from '../page/externalStoreSnapshot';
 import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPreference';
 import { useDesktopOutputController } from '../performer/controller/useDesktopOutputController';
 import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
+import { OperatorShell } from '../performer/shell/OperatorShell';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
@@ -34,7 +35,13 @@ export function MainView() {
   return (
     <AuthoritativePerformerAudioProvider appMode={appMode} controller={controller}>
       {appMode === 'performer' ? (
-        <div className="operator-shell">{modeToggle}</div>
+        <OperatorShell
+          canvasId={PREVIEW_CANVAS_ID}
+          controller={controller}
+          onShowUiInFullscreenChange={setShowUiInFullscreen}
+          showUiInFullscreen={showUiInFullscreen}
+          topRightOverlay={modeToggle}
+        />
       ) : (
         <VisualizerSceneRoot
           allowUnsupportedShellUi

@@ -6,6 +6,8 @@ export interface DismissOptions {
   readonly onDismiss: () => void;
   /** A click outside of the root closes it. True by default. */
   readonly closesOutside?: boolean;
+  /** What belongs to the root though it lies elsewhere in the document. */
+  readonly ownLayers?: string;
   /** Nothing else can be used meanwhile, so Tab stays inside. */
   readonly isModal?: boolean;
   /** Gets the focus back where the button that opened it is drawn anew. Else whatever had it. */
@@ -42,7 +44,7 @@ function holdTab(event: KeyboardEvent, root: HTMLElement): void {
  */
 export function useDismiss(
   rootRef: RefObject<HTMLElement | null>,
-  { isOpen, onDismiss, closesOutside = true, isModal = false, openerRef }: DismissOptions,
+  { isOpen, onDismiss, closesOutside = true, ownLayers, isModal = false, openerRef }: DismissOptions,
 ): void {
   const latest = useRef(onDismiss);
   latest.current = onDismiss;
@@ -53,7 +55,8 @@ export function useDismiss(
     const before = document.activeElement;
     const entry = { dismiss: () => latest.current() };
     const closeOutside = ({ target }: PointerEvent) => {
-      if (!rootRef.current?.contains(target as Node)) entry.dismiss();
+      const isOwnLayer = ownLayers && target instanceof Element && target.closest(ownLayers);
+      if (!isOwnLayer && !rootRef.current?.contains(target as Node)) entry.dismiss();
     };
     const keepInside = (event: KeyboardEvent) => {
       if (opened.at(-1) === entry && rootRef.current) holdTab(event, rootRef.current);
@@ -74,5 +77,5 @@ export function useDismiss(
       const opener = openerRef?.current ?? (before as HTMLElement | null);
       if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true });
     };
-  }, [isOpen, closesOutside, isModal, rootRef, openerRef]);
+  }, [isOpen, closesOutside, ownLayers, isModal, rootRef, openerRef]);
 }

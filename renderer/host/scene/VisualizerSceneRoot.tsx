@@ -15,6 +15,7 @@ import { HudColumn } from '../../operator/hud/HudColumn';
 import { createPerformanceHudChannel } from '../../operator/hud/performanceHudChannel';
 import { ChromeVisibilityContext } from '../../page/chromeVisibility';
 import { useDistinctState } from '../../page/useDistinctState';
+import { useSceneChrome } from '../../page/useSceneChrome';
 import { useControlsActions, useControlsContext } from '../../state/controlsContext';
 import type { OutputCompositorFrame } from '../../visualizer/loop/frameReceipt';
 import type { FrameState } from '../../visualizer/loop/renderLoopProps';
@@ -34,7 +35,6 @@ import {
   readAppliedDiagnosticControls,
 } from './diagnosticToggleStatus';
 import { useListenerCamera } from './useListenerCamera';
-import { useSceneChrome } from './useSceneChrome';
 import './visualizerSceneRoot.css';
 
 const isSoundUnderWay = ({ status }: FrameState) =>

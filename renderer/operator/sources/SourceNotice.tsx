@@ -1,15 +1,23 @@
 import { useEffect, useRef } from 'react';
-import type { SourceNoticeAction, SourceNoticeRecord } from './sourceNoticeRecord';
+
+/** One line that says what is wrong, and at most one thing to do about it. */
+export interface NoticeRecord<Action extends string> {
+  readonly id: string;
+  readonly message: string;
+  readonly action: { readonly id: Action; readonly label: string } | null;
+  /** Null for a line that stays until its reason is gone. */
+  readonly timeoutMs: number | null;
+}
 
 /** The line above the pill, read out to who can't see it. */
-export function SourceNotice({
+export function SourceNotice<Action extends string>({
   notice,
   onAction,
-  onTimeout,
+  onTimeout = () => {},
 }: {
-  notice: SourceNoticeRecord | null;
-  onAction: (action: SourceNoticeAction) => void;
-  onTimeout: (id: string) => void;
+  notice: NoticeRecord<Action> | null;
+  onAction: (action: Action) => void;
+  onTimeout?: (id: string) => void;
 }) {
   const { id, timeoutMs } = notice ?? {};
   const onTimeoutRef = useRef(onTimeout);

@@ -13,9 +13,9 @@ function SourceOptionRow({
   icon,
   subtitle,
   compact = false,
-  state: { active, meta, disabled, locked },
+  state: { active, meta, disabled, locked, testId },
   onPick,
-  testId,
+  defaultTestId,
 }: {
   option: SourceOption;
   icon: ReactNode;
@@ -23,7 +23,7 @@ function SourceOptionRow({
   compact?: boolean;
   state: SourceOptionState;
   onPick: PickOption;
-  testId?: string;
+  defaultTestId?: string;
 }) {
   const shownMeta = option.needsSetup ? 'Set up' : meta;
   return (
@@ -33,7 +33,7 @@ function SourceOptionRow({
       data-compact={compact || undefined}
       data-locked={locked || undefined}
       data-needs-setup={option.needsSetup || undefined}
-      data-testid={testId}
+      data-testid={testId ?? defaultTestId}
       disabled={disabled || locked}
       onClick={() => onPick(option)}
       type="button"
@@ -87,7 +87,7 @@ export function SourceSectionsList({ sections, describe, onPick, onShowProcesses
       option={option}
       state={describe(option)}
       subtitle={option.needsSetup ? 'Needs a one-time setup' : option.subtitle}
-      testId={option.isSystemAudio ? 'source-option-system' : 'source-option-device'}
+      defaultTestId={option.isSystemAudio ? 'source-option-system' : 'source-option-device'}
     />
   );
   if (!system) return devices.map(deviceRow);
@@ -123,15 +123,17 @@ export function BackgroundProcessesSheet({
   describe,
   onPick,
   onBack,
+  backLabel,
 }: {
   processes: readonly SourceOption[];
   describe: DescribeOption;
   onPick: PickOption;
   onBack: () => void;
+  backLabel?: string;
 }) {
   return (
     <>
-      <SheetHeader onBack={onBack} title="Background processes" />
+      <SheetHeader backLabel={backLabel} onBack={onBack} title="Background processes" />
       <p className="source-hint">
         System services and helpers that can play sound. Most people want an app or System audio instead.
       </p>

@@ -8,6 +8,7 @@ import {
 } from '#engine';
 import type { SourceUndo } from '../../audio/runtime/audioRuntimeContexts';
 import { nameWithinSentence, resolveLiveSourceLabel } from './liveSource';
+import type { NoticeRecord } from './SourceNotice';
 
 /** A desktop application, or a page in somebody's browser: the words for its permissions differ. */
 export type SourceHost = 'desktop' | 'web';
@@ -27,13 +28,7 @@ interface NoticeButton {
 }
 
 /** The one line above the pill: what went wrong, or what can be taken back. */
-export interface SourceNoticeRecord {
-  readonly id: string;
-  readonly message: string;
-  readonly action: NoticeButton | null;
-  /** Null for a line that stays until its reason is gone. */
-  readonly timeoutMs: number | null;
-}
+export type SourceNoticeRecord = NoticeRecord<SourceNoticeAction>;
 
 export interface SourceNoticeRequest {
   readonly sourceKind: AudioSourceKind;

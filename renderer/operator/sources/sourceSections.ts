@@ -38,6 +38,8 @@ export interface SourceOptionState {
   readonly disabled: boolean;
   /** Shown, but not for picking now. */
   readonly locked: boolean;
+  /** What scripts find the row by, where it isn't the listener's. */
+  readonly testId?: string;
 }
 
 type ClassifyDevice = (device: InputDevice) => LiveInputDeviceKind;

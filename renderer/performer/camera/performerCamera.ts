@@ -14,6 +14,7 @@ import {
 } from '#engine';
 import { createCameraIntentActions } from '../../operator/camera/cameraIntentActions';
 import { dispatchCameraFeedback } from '../../operator/camera/dispatchCameraFeedback';
+import type { ExternalStore } from '../../page/externalStoreSnapshot';
 import { rememberLast } from '../../page/rememberLast';
 
 /** Quiet time after which a view counts as chosen. */
@@ -50,8 +51,7 @@ export interface PerformerCameraSnapshot {
  * The show's camera in the operator's hand. A drag reaches the stage as passing views and ends with a chosen one;
  * controllers, which move in steps, are followed in a glide.
  */
-export interface PerformerCamera {
-  getSnapshot(): PerformerCameraSnapshot;
+export interface PerformerCamera extends ExternalStore<PerformerCameraSnapshot> {
   /** For who draws the preview: where the camera is, and the glide, if there is one. */
   readonly displayCameraPoseRef: { readonly current: CameraPose | null };
   readonly streamedCameraPoseRef: { readonly current: CameraPose | null };
@@ -79,6 +79,10 @@ export function createPerformerCamera({
     resolveCameraIntentPose({ intent, active }),
   );
   const describe = rememberLast((snapshot: PerformerCameraSnapshot) => snapshot);
+  const listeners = new Set<() => void>();
+  const tellListeners = () => {
+    for (const listener of [...listeners]) listener();
+  };
   let situation: PerformerCameraSituation = {
     isStageAuthoritative: false,
     isAudioActive: false,
@@ -184,7 +188,10 @@ export function createPerformerCamera({
     desiredPose = next;
     show(next);
   }
-  const stopFollowingIntent = intentStore.subscribe(followDesiredPose);
+  const stopFollowingIntent = intentStore.subscribe(() => {
+    followDesiredPose();
+    tellListeners();
+  });
 
   /** A choice ends whatever was under way. */
   function choose(select: () => unknown) {
@@ -216,6 +223,12 @@ export function createPerformerCamera({
         resetNonce: intentStore.getSnapshot().resetNonce,
       });
     },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
     displayCameraPoseRef: displayed,
     streamedCameraPoseRef: streamed,
     follow(next) {
@@ -236,6 +249,7 @@ export function createPerformerCamera({
         displayed.current = appliedCameraPose;
         dispatchCameraFeedback(appliedCameraPose);
       }
+      tellListeners();
     },
     onPreviewCameraPoseChange(value, { phase = 'change' } = {}) {
       const pose = normalizeCameraPose(value);

@@ -17,6 +17,7 @@ export function RenderCanvas({
   dpr = [1, Number.POSITIVE_INFINITY],
   frameloop,
   rendererOptions = { alpha: false },
+  canvasAttributes = {},
   children,
   ...sceneProps
 }: VisualizerSceneProps &
@@ -26,6 +27,8 @@ export function RenderCanvas({
     onReady?: (backend: RendererBackend) => void;
     onRuntimeFailure: RuntimeFailureListener;
     rendererOptions?: VisualizerRendererOptions;
+    /** By which others find the canvas. */
+    canvasAttributes?: Readonly<Record<string, string>>;
     /** What else stands in the canvas, before the scene. */
     children?: ReactNode;
   }) {
@@ -42,12 +45,11 @@ export function RenderCanvas({
       className="scene-canvas"
       dpr={dpr}
       frameloop={frameloop}
-      gl={({ canvas }) =>
-        createVisualizerRenderer({ canvas: canvas as HTMLCanvasElement }, usesWebGl, {
-          ...rendererOptions,
-          onRuntimeFailure,
-        })
-      }
+      gl={(defaults) => {
+        const canvas = defaults.canvas as HTMLCanvasElement;
+        for (const [name, value] of Object.entries(canvasAttributes)) canvas.setAttribute(name, value);
+        return createVisualizerRenderer({ canvas }, usesWebGl, { ...rendererOptions, onRuntimeFailure });
+      }}
       onCreated={({ gl }) => onReady(readRendererBackend(gl as unknown as WebGPURenderer))}
     >
       {children}

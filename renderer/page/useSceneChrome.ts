@@ -1,7 +1,7 @@
 import { type RefObject, useMemo, useState } from 'react';
-import type { ChromeVisibility } from '../../page/chromeVisibility';
-import { useChromeAutoHide } from '../../page/useChromeAutoHide';
-import { useFullscreenToggle } from '../../page/useFullscreenToggle';
+import type { ChromeVisibility } from './chromeVisibility';
+import { useChromeAutoHide } from './useChromeAutoHide';
+import { useFullscreenToggle } from './useFullscreenToggle';
 
 /** Whether the interface lies over the picture: never unasked in full screen, and not while nobody moves. */
 export function useSceneChrome({

@@ -1,0 +1,185 @@
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import type { OutputResolutionPresetKey } from '#shared';
+import { useProgramFigures } from '../status/useProgramFigures';
+import {
+  type buildResolutionOptions,
+  OUTPUT_DESTINATION_CAPTIONS,
+  type OutputDestinationEntry,
+  type OutputLamp,
+} from './outputRoutingModel';
+import type { OutputRoutingModel } from './useOutputRouting';
+
+function SheetSelectRow({
+  label,
+  testId,
+  ariaLabel,
+  value,
+  disabled,
+  onChange,
+  children,
+}: {
+  readonly label: string;
+  readonly testId: string;
+  readonly ariaLabel: string;
+  readonly value: string;
+  readonly disabled: boolean;
+  readonly onChange: (value: string) => void;
+  readonly children: ReactNode;
+}) {
+  const id = useId();
+  return (
+    <div className="input-setting">
+      <label htmlFor={id}>{label}</label>
+      <select
+        aria-label={ariaLabel}
+        data-testid={testId}
+        disabled={disabled}
+        id={id}
+        onChange={({ target }) => onChange(target.value)}
+        value={value}
+      >
+        {children}
+      </select>
+    </div>
+  );
+}
+
+function resolveButtonLamp({ displayedEnabled, positionState }: OutputDestinationEntry): OutputLamp {
+  if (!displayedEnabled) return 'off';
+  if (positionState === 'live') return 'live';
+  return positionState === 'stalled' || positionState === 'fault' ? 'stalled' : 'pending';
+}
+
+const formatFigure = (value: number | null | undefined, digits: number, unit: string) =>
+  typeof value === 'number' && Number.isFinite(value) ? `${value.toFixed(digits)}${unit}` : '—';
+
+/** What the output says of itself, a few times a second. */
+function OutputHealth() {
+  const figures = useProgramFigures(true);
+  const publishMs = figures?.outputAveragePublishDurationMs ?? figures?.outputLastPublishDurationMs;
+  const rows = [
+    ['Sending', formatFigure(figures?.outputFps, 0, ' fps')],
+    ['Publish', formatFigure(publishMs, 1, ' ms')],
+    ['Dropped', formatFigure(figures?.outputDroppedPublishCount, 0, '')],
+  ];
+  return (
+    <dl aria-label="Output health" className="output-health">
+      {rows.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** Where the program goes, how large, and whether it gets there. */
+export function OutputSheet({
+  routing,
+  resolution,
+  resolutionDisabled,
+  onResolutionChange,
+}: {
+  readonly routing: OutputRoutingModel;
+  readonly resolution: ReturnType<typeof buildResolutionOptions>;
+  readonly resolutionDisabled: boolean;
+  readonly onResolutionChange: (preset: OutputResolutionPresetKey) => void;
+}) {
+  const sheetRef = useRef<HTMLElement>(null);
+  useEffect(() => sheetRef.current?.focus({ preventScroll: true }), []);
+  const { destinations, activeDestination, displayPicker } = routing;
+  return (
+    <section
+      aria-label="Output"
+      className="sources-sheet panel show-sheet"
+      data-side="output"
+      data-testid="performer-output-sheet"
+      ref={sheetRef}
+      role="dialog"
+      tabIndex={-1}
+    >
+      <fieldset
+        aria-label="Output destination"
+        className="output-destinations"
+        data-state={routing.routingState}
+        data-testid="performer-output-routing-plate"
+      >
+        {destinations.map((entry) => (
+          <button
+            aria-label={`${entry.label} output, ${entry.positionStateLabel}`}
+            aria-pressed={entry.displayedEnabled}
+            data-active={entry.displayedEnabled}
+            data-state={entry.positionState}
+            data-testid={entry.testId}
+            disabled={entry.disabled}
+            key={entry.name}
+            onClick={() => routing.selectDestination(entry.name)}
+            title={entry.positionStateLabel}
+            type="button"
+          >
+            <span aria-hidden="true" className="output-lamp" data-lamp={resolveButtonLamp(entry)} />
+            {entry.label}
+          </button>
+        ))}
+        <button
+          aria-pressed={!activeDestination}
+          data-testid="performer-output-off"
+          disabled={!activeDestination || !routing.canTurnOff}
+          onClick={routing.turnOff}
+          type="button"
+        >
+          Off
+        </button>
+      </fieldset>
+      <p className="source-hint">
+        {activeDestination
+          ? OUTPUT_DESTINATION_CAPTIONS[activeDestination.name]
+          : 'Nothing leaves Tessel; the preview still runs.'}
+      </p>
+      <hr />
+      <div className="input-settings">
+        <SheetSelectRow
+          ariaLabel="Display output target"
+          disabled={displayPicker.disabled}
+          label="Display target"
+          onChange={routing.selectDisplay}
+          testId="performer-output-screen-select"
+          value={displayPicker.value}
+        >
+          <option value="">{displayPicker.placeholder}</option>
+          {displayPicker.unavailableValue && (
+            <option disabled value={displayPicker.unavailableValue}>
+              Unavailable display
+            </option>
+          )}
+          {displayPicker.displays.map(({ id, label }) => (
+            <option key={id} value={String(id)}>
+              {label}
+            </option>
+          ))}
+        </SheetSelectRow>
+        <SheetSelectRow
+          ariaLabel="Output resolution"
+          disabled={resolutionDisabled}
+          label="Resolution"
+          onChange={(preset) => onResolutionChange(preset as OutputResolutionPresetKey)}
+          testId="performer-output-resolution-select"
+          value={resolution.selected.value}
+        >
+          {resolution.options.map(({ value, summary }) => (
+            <option key={value} value={value}>
+              {summary}
+            </option>
+          ))}
+        </SheetSelectRow>
+      </div>
+      {activeDestination && (
+        <>
+          <hr />
+          <OutputHealth />
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,242 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { SourceNotice } from '../../operator/sources/SourceNotice';
+import SOURCE_PICKER_CSS from '../../operator/sources/sourcePicker.css?inline';
+import { useDockPresence } from '../../operator/sources/useDockPresence';
+import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
+import { useArmed } from '../../page/useArmed';
+import { useDismiss } from '../../page/useDismiss';
+import type { DesktopOutputController } from '../controller/desktopOutputController';
+import { useProgramFigures } from '../status/useProgramFigures';
+import { InputSheet } from './InputSheet';
+import type { OnAirPhase } from './inputModel';
+import { OnAirClock } from './OnAirClock';
+import { OutputSheet } from './OutputSheet';
+import {
+  buildResolutionOptions,
+  describeOutputSlot,
+  type OutputDestinationEntry,
+} from './outputRoutingModel';
+import { ShowBarSlot } from './ShowBarSlot';
+import { resolveShowBarNotice, type ShowBarNotice, type ShowBarNoticeAction } from './showBarNotice';
+import { useOutputRouting } from './useOutputRouting';
+import { usePerformerInput } from './usePerformerInput';
+import './showBar.css';
+
+export const SHOW_BAR_SHEETS = Object.freeze({ input: 'input', output: 'output' } as const);
+type ShowBarSheet = keyof typeof SHOW_BAR_SHEETS;
+
+/** How long a first press on "Stop" waits for the second. */
+export const END_SHOW_ARM_TIMEOUT_MS = 3000;
+
+const LIVE_LABELS: Readonly<Record<OnAirPhase, string>> = {
+  standby: 'Go live',
+  preparing: 'Preparing…',
+  starting: 'Going live…',
+  'on-air': 'Stop',
+  stopping: 'Stopping…',
+  error: 'Retry',
+};
+
+/** Only a quiet show may do with less of the bar. */
+export function shouldCollapseShowBar({
+  onAirPhase,
+  notice,
+  openSheet,
+  holding,
+  stopArmed,
+}: {
+  readonly onAirPhase: OnAirPhase;
+  readonly notice: ShowBarNotice | null;
+  readonly openSheet: ShowBarSheet | null;
+  readonly holding: boolean;
+  readonly stopArmed: boolean;
+}): boolean {
+  return onAirPhase === 'on-air' && !notice && !openSheet && !holding && !stopArmed;
+}
+
+/** Follows the sending rate by itself, so that the bar needn't. */
+function OutputSlot({
+  activeDestination,
+  resolutionLabel,
+  expanded,
+  onClick,
+}: {
+  readonly activeDestination: OutputDestinationEntry | null;
+  readonly resolutionLabel: string;
+  readonly expanded: boolean;
+  readonly onClick: () => void;
+}) {
+  const fps = useProgramFigures(activeDestination !== null)?.outputFps ?? null;
+  const slot = describeOutputSlot({ activeDestination, resolutionLabel, fps });
+  return (
+    <ShowBarSlot
+      expanded={expanded}
+      label={`Output: ${slot.title}, ${slot.subtitle}`}
+      lead={<span aria-hidden="true" className="output-lamp" data-lamp={slot.lamp} />}
+      mono
+      onClick={onClick}
+      subtitle={slot.subtitle}
+      testId="performer-output-slot"
+      title={slot.title}
+    />
+  );
+}
+
+/** The performer's strip over the program: what goes in, whether it is on air, and where it comes out. */
+export function PerformerShowBar({
+  controller,
+  idle = false,
+  onChromeHoldChange = () => {},
+}: {
+  readonly controller: DesktopOutputController;
+  /** Nobody has touched the window for a while. */
+  readonly idle?: boolean;
+  readonly onChromeHoldChange?: (isHeld: boolean) => void;
+}) {
+  const dockRef = useRef<HTMLDivElement>(null);
+  const [openSheet, setOpenSheet] = useState<ShowBarSheet | null>(null);
+  const [armed, setArmed] = useArmed<true>(END_SHOW_ARM_TIMEOUT_MS);
+  const { isPresent, readFocus } = useDockPresence(dockRef);
+  const input = usePerformerInput();
+  const routing = useOutputRouting(controller);
+  const outputBusy = useExternalStoreSnapshot(controller, (output) => output!.outputBusy);
+  const rendererEligible = useExternalStoreSnapshot(controller, (output) => output!.rendererEligible);
+  const selectedConfig = useExternalStoreSnapshot(controller, (output) => output!.selectedOutputConfig);
+
+  const { onAirPhase, onAirSince, slot } = input;
+  const { activeDestination } = routing;
+  const isOnAir = onAirPhase === 'on-air';
+  const stopArmed = armed !== null && isOnAir;
+  const resolution = buildResolutionOptions(selectedConfig, null);
+  const output = describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null });
+  const notice = resolveShowBarNotice({
+    status: input.status,
+    inputMissing: input.missing,
+    inputWaiting: input.waiting,
+    inputLabel: input.deviceLabel,
+    output,
+  });
+  const collapsible = shouldCollapseShowBar({ onAirPhase, notice, openSheet, holding: isPresent, stopArmed });
+
+  const dismiss = useCallback(() => {
+    setOpenSheet(null);
+    setArmed(null);
+  }, [setArmed]);
+  useDismiss(dockRef, {
+    isOpen: openSheet !== null || stopArmed,
+    onDismiss: dismiss,
+    ownLayers: '[data-show-layer]',
+  });
+  useEffect(() => {
+    if (!isOnAir) setArmed(null);
+  }, [isOnAir, setArmed]);
+  useEffect(() => onChromeHoldChange(!collapsible), [collapsible, onChromeHoldChange]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what had the focus may have gone with these
+  useEffect(readFocus, [readFocus, openSheet, stopArmed, onAirPhase]);
+
+  const toggleSheet = (sheet: ShowBarSheet) => setOpenSheet((open) => (open === sheet ? null : sheet));
+  const pressLive = () => {
+    if (isOnAir && !stopArmed) {
+      setOpenSheet(null);
+      setArmed(true);
+      return;
+    }
+    setArmed(null);
+    input.toggleLive().catch(() => {});
+  };
+  const noticeActions: Readonly<Record<ShowBarNoticeAction, () => void>> = {
+    'retry-input': () => void input.toggleLive().catch(() => {}),
+    'choose-input': () => setOpenSheet('input'),
+    'restart-output': routing.restartOutput,
+  };
+
+  const inputGlyph = <span aria-hidden="true" className="input-glyph" data-glyph={slot.glyph} />;
+  const isMini = idle && collapsible && onAirSince !== null;
+  return (
+    <>
+      <style>{SOURCE_PICKER_CSS}</style>
+      <div
+        aria-label="Show"
+        className="source-dock"
+        data-testid="performer-show-bar"
+        onBlur={readFocus}
+        onFocus={readFocus}
+        ref={dockRef}
+        role="group"
+      >
+        {openSheet === 'input' && <InputSheet input={input} />}
+        {openSheet === 'output' && (
+          <OutputSheet
+            onResolutionChange={(preset) => void controller.setResolutionPreset(preset).catch(() => {})}
+            resolution={resolution}
+            resolutionDisabled={outputBusy || !rendererEligible}
+            routing={routing}
+          />
+        )}
+        {stopArmed ? (
+          <div className="source-notice panel" role="status">
+            <span>
+              Click again to end the show. <kbd>Esc</kbd> keeps you on air.
+            </span>
+          </div>
+        ) : (
+          <SourceNotice notice={notice} onAction={(action) => noticeActions[action]()} />
+        )}
+        {isMini && (
+          <div
+            aria-label={`On air. Input ${slot.title}. Output ${output.title}.`}
+            className="show-bar-mini panel"
+            data-testid="performer-show-bar-mini"
+            role="status"
+          >
+            <span className="show-tally" />
+            <OnAirClock startedAt={onAirSince} />
+            <span className="show-divider" />
+            {inputGlyph}
+            <span className="output-lamp" data-lamp={output.lamp} />
+          </div>
+        )}
+        <div className="show-bar panel" data-open={openSheet !== null} data-sheet-edge="" hidden={isMini}>
+          <ShowBarSlot
+            expanded={openSheet === 'input'}
+            label={`Input: ${slot.title}`}
+            lead={inputGlyph}
+            onClick={() => toggleSheet('input')}
+            subtitle={slot.subtitle}
+            testId="performer-input-slot"
+            title={slot.title}
+          />
+          <span className="show-divider" />
+          <div className="show-on-air">
+            {isOnAir && onAirSince !== null && (
+              <>
+                <span className="show-tally" />
+                <span className="show-on-air-words">On air</span>
+                <OnAirClock startedAt={onAirSince} />
+              </>
+            )}
+            <button
+              className="show-live-button"
+              data-state={input.liveButtonState}
+              data-stop-armed={stopArmed || undefined}
+              data-testid="source-live-button"
+              disabled={input.liveButtonDisabled}
+              onClick={pressLive}
+              type="button"
+            >
+              {(onAirPhase === 'standby' || onAirPhase === 'error') && <span className="show-tally" />}
+              {stopArmed ? 'End show' : LIVE_LABELS[onAirPhase]}
+            </button>
+          </div>
+          <span className="show-divider" />
+          <OutputSlot
+            activeDestination={activeDestination}
+            expanded={openSheet === 'output'}
+            onClick={() => toggleSheet('output')}
+            resolutionLabel={resolution.selected.size}
+          />
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import type { OutputDisplayRecord, ProgramOutputDestination } from '#shared';
+import { describeOutputRouting, describeOutputSlot, type OutputRoutingInput } from './outputRoutingModel';
+import { resolveShowBarNotice } from './showBarNotice';
+
+const SCREEN = { id: 4, label: 'Beamer' } as OutputDisplayRecord;
+const HELPER_DIED = 'Output helper exited unexpectedly (signal SIGKILL).';
+
+const route = (
+  status: object,
+  pending: ProgramOutputDestination | null = null,
+  input: Partial<OutputRoutingInput> = {},
+) =>
+  describeOutputRouting(
+    {
+      outputStatus: {
+        authorityMode: 'output-stage-authoritative',
+        authoritativeSessionMode: 'external-helper',
+        ...status,
+      } as unknown as OutputRoutingInput['outputStatus'],
+      outputBusy: false,
+      rendererEligible: true,
+      performSupported: true,
+      nativeOutputDestination: 'syphon',
+      availableDisplays: [SCREEN],
+      isShowEnabled: true,
+      ...input,
+    },
+    pending,
+  );
+const to = (destination: string, displayId: number | null = null) => ({
+  programOutput: { destination, displayId },
+});
+const stage = (runtime: object) => ({ ...to('syphon'), diagnostics: { runtime } });
+
+test.each([
+  ['no output', to('off'), 'off', 'No output', 'Preview only'],
+  ['a program on its way', to('syphon'), 'pending', 'Syphon', 'Starting'],
+  ['a running program', { ...to('syphon'), programOutputActive: true }, 'live', 'Syphon', 'Live'],
+  [
+    'a stage that stands still',
+    stage({ stallClassification: 'render-stall', unhealthy: true }),
+    'stalled',
+    'Syphon',
+    'Stalled',
+  ],
+  [
+    'a stage that never came',
+    stage({ stallClassification: 'first-publish', unhealthy: true }),
+    'fault',
+    'Syphon',
+    'Fault',
+  ],
+  ['a failure', { ...to('syphon'), error: 'No GPU' }, 'fault', 'Syphon', 'Fault'],
+  ['a helper that comes back', { ...to('syphon'), error: HELPER_DIED }, 'pending', 'Syphon', 'Starting'],
+  ['a screen', { ...to('display', 4), directDisplay: { phase: 'presenting' } }, 'live', 'Display', 'Live'],
+  [
+    'a screen that fails',
+    { ...to('display', 4), directDisplay: { error: 'Gone' } },
+    'fault',
+    'Display',
+    'Fault',
+  ],
+])('%s has its lamp', (_, status, lamp, title, subtitle) => {
+  const { activeDestination } = route(status);
+  expect(describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null })).toEqual({
+    lamp,
+    title,
+    subtitle,
+  });
+});
+
+test('a destination can be taken when it is there, and only one change runs at a time', () => {
+  const readButtons = (...[status, pending, input]: Parameters<typeof route>) =>
+    route(status, pending, input).destinations.map(
+      ({ label, disabled, positionStateLabel }) =>
+        `${label} ${positionStateLabel}${disabled ? ' (closed)' : ''}`,
+    );
+  expect(readButtons(to('off'))).toEqual(['Display Standby (closed)', 'Syphon Standby']);
+  expect(readButtons(to('off', 4))).toEqual(['Display Standby', 'Syphon Standby']);
+  expect(readButtons(to('off', 4), null, { availableDisplays: [] })[0]).toBe('Display Standby (closed)');
+  expect(readButtons(to('off', 4), 'syphon')).toEqual([
+    'Display Standby (closed)',
+    'Syphon Starting (closed)',
+  ]);
+  expect(readButtons({ ...to('syphon'), programOutputActive: true }, 'off')[1]).toBe(
+    'Syphon Stopping (closed)',
+  );
+  expect(readButtons({ ...to('syphon'), programOutputActive: true }, null, { outputBusy: true })[1]).toBe(
+    'Syphon Live (closed)',
+  );
+});
+
+test('the bar tells first what the audience would notice, and offers no second start while on air', () => {
+  const notice = (status: object, output: object, input: object = {}) => {
+    const told = resolveShowBarNotice({
+      status: { active: false, phase: 'idle', errorCode: 'none', ...status } as never,
+      inputMissing: false,
+      inputWaiting: false,
+      inputLabel: 'Mixer',
+      output: { title: 'Syphon', lamp: 'live', ...output } as never,
+      ...input,
+    });
+    return told && `${told.message}: ${told.action?.id}`;
+  };
+  const broken = { phase: 'error', errorCode: 'processing-failed' };
+  expect(notice(broken, { lamp: 'stalled' }, { inputMissing: true })).toBe(
+    'Syphon output stalled: restart-output',
+  );
+  expect(notice(broken, {}, { inputMissing: true })).toBe('Audio processing stopped: retry-input');
+  expect(notice({ ...broken, active: true }, {})).toBe('Audio processing stopped: undefined');
+  expect(notice({}, {}, { inputMissing: true, inputWaiting: true })).toBe(
+    'Reconnecting to Mixer…: undefined',
+  );
+  expect(notice({}, {}, { inputMissing: true })).toBe("Mixer isn't connected: choose-input");
+  expect(notice({}, {})).toBeNull();
+});

@@ -1,0 +1,48 @@
+import type { NoticeRecord } from '../../operator/sources/SourceNotice';
+import { describeInputError, type PerformerInputModel } from './inputModel';
+import type { OutputLamp } from './outputRoutingModel';
+
+export const SHOW_BAR_NOTICE_ACTIONS = Object.freeze({
+  retryInput: 'retry-input',
+  chooseInput: 'choose-input',
+  restartOutput: 'restart-output',
+} as const);
+export type ShowBarNoticeAction = (typeof SHOW_BAR_NOTICE_ACTIONS)[keyof typeof SHOW_BAR_NOTICE_ACTIONS];
+export type ShowBarNotice = NoticeRecord<ShowBarNoticeAction>;
+
+/** The one thing that the operator should know now: what the audience would notice first comes first. */
+export function resolveShowBarNotice({
+  status,
+  inputMissing,
+  inputWaiting,
+  inputLabel,
+  output,
+}: {
+  status: Pick<PerformerInputModel['status'], 'active' | 'phase' | 'errorCode'>;
+  inputMissing: boolean;
+  inputWaiting: boolean;
+  inputLabel: string;
+  output: { readonly title: string; readonly lamp: OutputLamp };
+}): ShowBarNotice | null {
+  const say = (id: string, message: string, action: ShowBarNotice['action'] = null): ShowBarNotice => ({
+    id,
+    message,
+    action,
+    timeoutMs: null,
+  });
+  if (output.lamp === 'stalled' || output.lamp === 'fault') {
+    const what = output.lamp === 'stalled' ? 'stalled' : 'failed';
+    const action = { id: 'restart-output', label: 'Restart output' } as const;
+    return say(`output:${output.lamp}`, `${output.title} output ${what}`, action);
+  }
+  if (status.phase === 'error') {
+    // On air, trying again would mean to end the show first.
+    const canRetry = !status.active && status.errorCode !== 'permission-denied';
+    const action = canRetry ? ({ id: 'retry-input', label: 'Retry' } as const) : null;
+    return say(`input:${status.errorCode}`, describeInputError(status.errorCode), action);
+  }
+  if (inputWaiting) return say('input:waiting', `Reconnecting to ${inputLabel || 'your input'}…`);
+  if (!inputMissing) return null;
+  const action = { id: 'choose-input', label: 'Choose input' } as const;
+  return say('input:missing', `${inputLabel || 'Your input'} isn't connected`, action);
+}
