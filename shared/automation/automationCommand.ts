@@ -64,9 +64,12 @@ export interface OscMessage {
   readonly args?: unknown;
 }
 
-export function normalizeAutomationPersistMode(mode: unknown): AutomationPersistMode {
-  return mode === 'immediate' || mode === 'debounced' ? mode : 'none';
+export function normalizePersistMode(value: unknown, fallback: AutomationPersistMode): AutomationPersistMode {
+  return value === 'immediate' || value === 'debounced' || value === 'none' ? value : fallback;
 }
+
+export const normalizeAutomationPersistMode = (mode: unknown): AutomationPersistMode =>
+  normalizePersistMode(mode, 'none');
 
 export function createAutomationCommand({
   key,

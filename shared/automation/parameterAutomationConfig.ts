@@ -5,7 +5,7 @@ import {
   PARAMETER_AUTOMATION_MIDI_COLOR_COMPONENTS,
   readNumber,
 } from '#engine';
-import type { AutomationPersistMode } from './automationCommand';
+import { type AutomationPersistMode, normalizePersistMode } from './automationCommand';
 import {
   canonicalizeParameterAutomationMidiMappings,
   type ParameterAutomationMidiMapping,
@@ -113,10 +113,6 @@ const readList = (value: unknown): readonly unknown[] => (Array.isArray(value) ?
 export function clampInteger(value: unknown, min: number, max: number, fallback: number): number {
   const number = readNumber(value);
   return Number.isFinite(number) ? clamp(Math.round(number), min, max) : fallback;
-}
-
-export function normalizePersistMode(value: unknown, fallback: AutomationPersistMode): AutomationPersistMode {
-  return value === 'immediate' || value === 'debounced' || value === 'none' ? value : fallback;
 }
 
 export function normalizeColorComponent(value: unknown, fallback: MidiColorComponent): MidiColorComponent {

@@ -197,6 +197,8 @@ describe('the device', () => {
     const { midi, turn, commands, read, set } = await play(selected);
     expect(read()).toMatchObject({ state: 'ready', outputState: 'ready', inputCount: 2, connection: 'open' });
     turn(1, 10);
+    midi.output('Pads').connection = 'closed';
+    expect(set('densityGain', 1.5)).toBe(0);
     midi.unplug('Pads');
     await settle();
     expect(read()).toMatchObject({ state: 'device-missing', outputState: 'device-missing' });

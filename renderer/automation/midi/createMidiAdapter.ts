@@ -147,9 +147,14 @@ export function createMidiAdapter({
       const value = readMappedMidiValue(mapping, controlValues.get(mapping.key));
       const controlKey = buildControlKey(mapping);
       if (value === null || (!everything && lastSent.get(controlKey) === value)) continue;
+      try {
+        port.send([CONTROL_CHANGE + mapping.channel - 1, mapping.controller, value]);
+      } catch {
+        // The device has just gone, which its port will say in a moment.
+        break;
+      }
       lastSent.set(controlKey, value);
       echoes.noteSent(controlKey, value);
-      port.send([CONTROL_CHANGE + mapping.channel - 1, mapping.controller, value]);
       count++;
     }
     return count;
@@ -231,17 +236,21 @@ export function createMidiAdapter({
 
   // ------------------------------------------------------------------------------------------------ the ports
 
+  function readPortLists() {
+    const inputs = access ? listPorts(access.inputs) : [];
+    const outputs = access ? listPorts(access.outputs) : [];
+    return { inputs, inputCount: inputs.length, outputs, outputCount: outputs.length };
+  }
+
   const input = createMidiPortSlot<MIDIInput>({
     readSelectedId: readInputId,
     stateWithoutSelection: 'permission-needed',
     tell(state, port, error) {
-      const inputs = access ? listPorts(access.inputs) : [];
       setStatus({
+        ...readPortLists(),
         state,
         portState: port?.state ?? null,
         connection: port?.connection ?? null,
-        inputs,
-        inputCount: inputs.length,
         lastErrorName: error?.name ?? null,
         lastErrorMessage: error?.message ?? null,
       });
@@ -262,11 +271,9 @@ export function createMidiAdapter({
     readSelectedId: readOutputId,
     stateWithoutSelection: 'disabled',
     tell(state, _, error) {
-      const outputs = access ? listPorts(access.outputs) : [];
       setStatus({
+        ...readPortLists(),
         outputState: state,
-        outputs,
-        outputCount: outputs.length,
         outputErrorName: error?.name ?? null,
         outputErrorMessage: error?.message ?? null,
       });
@@ -326,6 +333,7 @@ export function createMidiAdapter({
   /** Devices come and go. What already is as it should be stays untouched. */
   function handlePortChange({ port }: MIDIConnectionEvent) {
     if (!port || !ownsInput()) return;
+    setStatus(readPortLists());
     const isOutput = port.type === 'output';
     const selectedId = isOutput ? readOutputId() : readInputId();
     const state: MidiState = isOutput ? status.outputState : status.state;
