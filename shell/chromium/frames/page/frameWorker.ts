@@ -77,7 +77,10 @@ async function show(id: number, name: string, width: number, height: number, met
   }
 }
 
-async function write(name: string, frame: VideoFrame, note: unknown) {
+async function write(frame: VideoFrame, note: unknown) {
+  const name = free.shift();
+  // While all memory is in use, frames are dropped here.
+  if (name === undefined) return;
   const { displayWidth: width, displayHeight: height } = frame;
   try {
     if (pixels.length !== width * height * 4) pixels = new Uint8Array(width * height * 4);
@@ -87,8 +90,6 @@ async function write(name: string, frame: VideoFrame, note: unknown) {
   } catch (error) {
     free.push(name);
     console.warn('A frame could not be given out.', error);
-  } finally {
-    frame.close();
   }
 }
 
@@ -109,8 +110,11 @@ self.addEventListener('message', ({ data }: MessageEvent<FromPage>) => {
     if (spares.length < 3) spares.push(data.bytes);
     tell(['returned', data.id]);
   } else {
-    const name = free.shift();
-    if (name === undefined) data.frame.close();
-    else writing = writing.then(() => write(name, data.frame, data.note));
+    writing = writing
+      .then(() => write(data.frame, data.note))
+      .finally(() => {
+        data.frame.close();
+        toPage({ kind: 'given' });
+      });
   }
 });

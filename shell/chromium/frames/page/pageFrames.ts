@@ -9,7 +9,9 @@ export type ToPage =
       readonly height: number;
       readonly metadata: unknown;
     }
-  | { readonly kind: 'repeat' };
+  | { readonly kind: 'repeat' }
+  /** One of the page's frames is out, or had to be dropped. */
+  | { readonly kind: 'given' };
 export type FromPage =
   | { readonly kind: 'connect'; readonly address: string }
   | { readonly kind: 'return'; readonly id: number; readonly bytes: ArrayBuffer }
@@ -73,8 +75,11 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     };
   }
 
+  /** Frames that are still on their way out. */
+  let givenCount = 0;
   function giveLast() {
     if (!last || !worker) return;
+    givenCount += 1;
     const frame = last.frame.clone();
     tell({ kind: 'frame', frame, note: last.note }, [frame]);
   }
@@ -82,12 +87,13 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
   return {
     connect(address) {
       worker?.terminate();
+      givenCount = 0;
       worker = new Worker(workerAddress, { name: 'frames' });
       worker.addEventListener('message', ({ data }: MessageEvent<ToPage>) => {
-        if (data.kind === 'repeat') {
-          giveLast();
-          return;
-        }
+        if (data.kind === 'given') givenCount -= 1;
+        // What is on its way needs no second time.
+        if (data.kind === 'repeat' && givenCount === 0) giveLast();
+        if (data.kind !== 'show') return;
         const texture = lend(data);
         if (receiver) receiver(texture, data.metadata);
         else texture.release();
