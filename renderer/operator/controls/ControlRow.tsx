@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, type ReactNode, useId } from 'react';
+import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, useId } from 'react';
 import type { ControlValue, ControlValues } from '#engine';
 import { Switch } from '../../theme/Switch';
 import { ControlHelpTrigger } from './ControlHelpTrigger';
@@ -23,11 +23,28 @@ interface ControlRowProps {
   help: ControlHelpWiring;
 }
 
+const ARROW_STEPS: Readonly<Record<string, number | undefined>> = {
+  ArrowRight: 1,
+  ArrowDown: 1,
+  ArrowLeft: -1,
+  ArrowUp: -1,
+};
+
 function SegmentedControl({ control, value, onChange, help }: ControlRowProps) {
   const labelId = useId();
   const options = Object.entries(control.binding?.options ?? {});
   const selected = options.findIndex(([, option]) => String(option) === String(value));
   const style = { '--count': options.length, '--selected': selected } as CSSProperties;
+  const chooseWithArrows = (event: KeyboardEvent<HTMLElement>) => {
+    const step = ARROW_STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const buttons = [...event.currentTarget.querySelectorAll('button')];
+    const next =
+      (buttons.indexOf(event.target as HTMLButtonElement) + step + options.length) % options.length;
+    buttons[next]?.focus();
+    onChange(control, options[next]![1]);
+  };
   return (
     <div className="control-row">
       <div className="control-label-line">
@@ -36,7 +53,13 @@ function SegmentedControl({ control, value, onChange, help }: ControlRowProps) {
         </span>
         <ControlHelpTrigger control={control} help={help} />
       </div>
-      <div aria-labelledby={labelId} className="segmented" role="radiogroup" style={style}>
+      <div
+        aria-labelledby={labelId}
+        className="segmented"
+        onKeyDown={chooseWithArrows}
+        role="radiogroup"
+        style={style}
+      >
         {selected >= 0 && <span aria-hidden="true" className="segmented-highlight" />}
         {options.map(([name, option], index) => (
           <button
@@ -44,6 +67,7 @@ function SegmentedControl({ control, value, onChange, help }: ControlRowProps) {
             key={name}
             onClick={() => onChange(control, option)}
             role="radio"
+            tabIndex={index === Math.max(0, selected) ? 0 : -1}
             type="button"
           >
             {name}

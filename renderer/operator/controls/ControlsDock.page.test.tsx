@@ -79,6 +79,8 @@ test('every kind of control writes its own kind of value', async () => {
   expect(controls().performanceHudEnabled).toBe(true);
   await button(/^Performance/).click();
   await page.getByRole('radio', { name: 'Auto' }).click();
+  await userEvent.keyboard('{ArrowLeft}{ArrowRight}');
+  await expect.element(page.getByRole('radio', { name: 'Auto' })).toHaveFocus();
   expect(controls().renderQualityPreset).toBe('auto');
   await button(/^Appearance/).click();
   await page.getByRole('combobox', { name: 'Color Mode' }).selectOptions('static');

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type { LocalFileEntry } from '../../audio/runtime/localFiles';
 import { Switch } from '../../theme/Switch';
 
@@ -17,6 +18,14 @@ export function LocalFileQueuePanel({
   onToggleAutoplay,
   onPick,
 }: LocalFileQueuePanelProps) {
+  const listRef = useRef<HTMLOListElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it opens at the current track, and then follows the queue
+  useEffect(() => {
+    const list = listRef.current!;
+    const current = list.querySelector<HTMLElement>('[aria-current]');
+    // Not `scrollIntoView`, which would move the sheet as well.
+    if (current) list.scrollTop = current.offsetTop - list.offsetTop - list.clientHeight / 3;
+  }, [activeIndex]);
   return (
     <section aria-label="Queue" className="source-queue">
       <header>
@@ -28,7 +37,7 @@ export function LocalFileQueuePanel({
           <Switch aria-label="Autoplay" checked={autoplay} onChange={onToggleAutoplay} />
         </label>
       </header>
-      <ol>
+      <ol ref={listRef}>
         {queue.map(({ id, name }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same file may stand in the queue more than once
           <li key={`${index}:${id}`}>
