@@ -48,8 +48,7 @@ test('one frame reaches a screen, the preview and another program, pixel for pix
     receiveProgram('Bars', { onFrame: ({ pixels }) => resolve(pixels) }).catch(reject);
   });
   expect(compareColourBars(received)).toEqual(exact);
-  // The pointer is part of the picture until it has moved, and the screen may be read while it is drawn.
-  screen.xdotool('mousemove', '9', '9');
+  // No pointer is on it. The screen may be read while it is drawn.
   await until('the screen shows one whole frame', () => {
     const { number, wrong } = compareColourBars(screen.readPixels().bytes);
     return number >= 0 && wrong === 0;

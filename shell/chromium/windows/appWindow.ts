@@ -135,6 +135,11 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       // The window closed meanwhile; there is nothing left to do to it.
     });
   };
+  // A pointer that rests on that screen keeps its look until it moves, whatever the page wants.
+  if (fillsScreen)
+    live.page.on('did-finish-load', () =>
+      attempt(({ session }) => session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0 })),
+    );
   let whenStateIsSet = Promise.resolve();
   /** The browser goes from one special state to another only by way of "normal", and the last one asked for counts. */
   const setState = (...states: readonly WindowState[]) =>
