@@ -5,7 +5,6 @@ import type {
   ImageConsumerCallbacks,
   MonitorCapabilityTransport,
   ProgramFrame,
-  ProgramSession,
 } from '@tessel/vexan';
 import { resetProgramSessionTimings } from '@tessel/vexan/diagnostics';
 import {
@@ -14,7 +13,6 @@ import {
   type DisplayOutputStatus,
   isProgramOutputConfigured,
   isTransportOutputConfigured,
-  OUTPUT_SERVER_NAME,
   OUTPUT_STAGE_RENDERER_WEBGPU,
   type OutputConfig,
   type OutputDisplayRecord,
@@ -23,14 +21,9 @@ import {
 import type { Page, Port } from '#shell';
 import { createCoordinatorRuntime } from '../coordinator/coordinatorRuntime';
 import type { StructureExportMessage } from '../coordinator/sinkSession';
-import { createNativePublishControlRuntime } from '../monitor/nativePublishControl';
-import { createProgramFrameRuntime } from '../monitor/programFrameRuntime';
-import {
-  createDesktopProgramSessionRuntime,
-  type NativePublishTarget,
-} from '../monitor/programSessionRuntime';
-import { createSessionImageRouter, type SessionImageRouter } from '../monitor/sessionImageRouter';
+import type { SessionImageRouter } from '../monitor/sessionImageRouter';
 import { assembleOutputNativeRuntime } from './assembleOutputNativeRuntime';
+import { assembleProgramSession } from './assembleProgramSession';
 import { createOutputDebugRuntime } from './debug/debugCommands';
 import { readStagePerfMetrics } from './debug/stageInspection';
 import { createCoordinatorHost, type HostedCoordinatorDiagnostics } from './hosting/coordinatorHost';
@@ -45,7 +38,6 @@ import { createOutputShutdownGate, runEveryStep } from './life/outputShutdown';
 import { createSourceMessages } from './life/sourceMessages';
 import { describeStageRendererRouteMismatch } from './life/stageRoute';
 import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
-import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from './program/paintState';
 import { armProfileHandoffGate } from './program/profileHandoffGate';
 import {
   createProgramDeliveryRuntime,
@@ -122,9 +114,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
   // What the output knows. Each of these has one writer, and readers read it at the moment of use.
   let config: Readonly<OutputConfig> = createDefaultOutputConfig();
   let nativeOutputError: string | null = null;
-  let programSession: ProgramSession | null = null;
-  let publishTarget: NativePublishTarget | null = null;
-  let lastPublishTargetId = 0;
   let coordinatorDiagnostics: HostedCoordinatorDiagnostics;
   let stageReport: StageReport = {
     authoritativeStatus: null,
@@ -136,7 +125,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
   const nativeSinkState = createSinkDeliveryState();
 
   const getConfig = () => config;
-  const getProgramSession = () => programSession;
+  const getProgramSession = () => program.getProgramSession();
   const getNativeOutputError = () => nativeOutputError;
   const setNativeOutputError = (error: string | null) => {
     nativeOutputError = error;
@@ -196,7 +185,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     getProgramSession,
     getDisplayStatus: () => display.getStatus(),
     getProgramDeliveryStatus: () => programDelivery.getStatus(),
-    getNativePublisherStatus: () => programFrames.getStatus(),
+    getNativePublisherStatus: () => program.frames.getStatus(),
     getCoordinatorDiagnostics: () => coordinatorDiagnostics,
     getStagePerfMetrics: () => native.getNativeOutputStagePerfMetrics(),
     getStatusHeartbeat: () => publisher.getStatusHeartbeat(),
@@ -209,27 +198,46 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     onStatusChange: options.onStatusChange,
   });
 
-  // Whether going live has been seen, and the screen that may show it.
+  // Whether going live has been seen.
   const programDelivery = createProgramDeliveryRuntime({
     getOutputGeneration: (kind) =>
-      kind === 'transport' ? (publishTarget?.id ?? null) : display.getOutputGeneration(),
+      kind === 'transport' ? (program.getPublishTarget()?.id ?? null) : display.getOutputGeneration(),
     isOutputConfigured: (kind) =>
       kind === 'transport' ? isTransportConfigured() : config.directDisplay.enabled,
     resolveTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('liveStart'),
     onDeliveryAccepted: emitStatusChange,
     onDeliveryTimeout: emitStatusChange,
   });
-  const sessionConsumer = {
-    getSession: getProgramSession,
-    getRetiringSessions: () => sessions.getRetiringSessions(),
-  };
-  const monitorRouter = createSessionImageRouter({
-    ...sessionConsumer,
+  // From the stage's finished frame to whoever takes the program.
+  const program = assembleProgramSession({
+    backend,
+    stage,
+    runUnsafeOutputWork,
+    getConsumers: () => ({
+      monitor: options.monitor,
+      display: {
+        onReady: display.producerReady,
+        onFrame: display.receiveFrame,
+        onError: display.producerError,
+        onStopped: display.producerStopped,
+      },
+    }),
+    onProgramCompleted(frame, token) {
+      if (token && programDelivery.canCompleteWithToken(token)) display.noteProgramCompleted(frame, token);
+    },
+    onSessionChanged() {
+      nativeSinkState.publicationDelivery = null;
+      native.presentationDemand.setMonitorRequested(false);
+    },
+    onPublicationSettled: emitStatusChange,
+    debugLog,
+  });
+  const monitorRouter = program.createImageRouter({
     role: 'monitor',
     onDemandChanged: (isDemanded) => native.presentationDemand.setMonitorRequested(isDemanded),
   });
   const display = options.createDisplayOutput({
-    producer: createSessionImageRouter({ ...sessionConsumer, role: 'display' }),
+    producer: program.createImageRouter({ role: 'display' }),
     openTransport: async (request) =>
       (await backend.importNativeOutputModule()).createMonitorCapabilityTransport(request),
     onPresented: (token) => programDelivery.noteDeliveredFrame(token),
@@ -237,63 +245,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     onGeometryChanged: (request) => orchestration.syncNativeOutputState(request),
   });
 
-  // From the stage's finished frame to whoever takes the program.
-  const programFrames = createProgramFrameRuntime<ProgramDeliveryToken>({
-    missingSharedTextureHandleError: MISSING_SHARED_TEXTURE_HANDLE_ERROR,
-    onProgramCompleted(program, token) {
-      if (token && programDelivery.canCompleteWithToken(token)) display.noteProgramCompleted(program, token);
-    },
-  });
-  const publishControl = createNativePublishControlRuntime();
-  const syncNativePublisher = () =>
-    publishControl.syncNativePublisher({
-      programFrameRuntime: programFrames,
-      usingNativeOutput,
-      nativeOutputStageWindow: stage.window,
-      programSession,
-    });
-  const sessions = createDesktopProgramSessionRuntime({
-    usingNativeOutput,
-    outputServerName: OUTPUT_SERVER_NAME,
-    outputBackend,
-    outputHandleKind: backend.outputHandleKind,
-    importVexanOutputModule: backend.importNativeOutputModule,
-    getProgramSession,
-    setProgramSession(session) {
-      if (session === programSession) return;
-      programSession = session;
-      nativeSinkState.publicationDelivery = null;
-      native.presentationDemand.setMonitorRequested(false);
-    },
-    getNativePublishTarget: () => publishTarget,
-    setNativePublishTarget(target) {
-      publishTarget = target;
-    },
-    getLastNativePublishTargetId: () => lastPublishTargetId,
-    setLastNativePublishTargetId(id) {
-      lastPublishTargetId = id;
-    },
-    syncNativePublisher,
-    getPublicationSelection: () => ({
-      destination: backend.isNativeOutputSinkEnabled() ? outputBackend : 'off',
-      serverName: OUTPUT_SERVER_NAME,
-    }),
-    getSessionOptions: () => ({
-      consumers: {
-        monitor: options.monitor,
-        display: {
-          onReady: display.producerReady,
-          onFrame: display.receiveFrame,
-          onError: display.producerError,
-          onStopped: display.producerStopped,
-        },
-      },
-      runPublicationWork: runUnsafeOutputWork,
-      onPublicationSettled: emitStatusChange,
-    }),
-    onProgramCompleted: programFrames.noteProgramCompleted,
-    logDebug: debugLog,
-  });
   const native = assembleOutputNativeRuntime({
     nativeSinkState,
     stage,
@@ -319,14 +270,14 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
     isRuntimeActive: authority.isRuntimeActive,
     getCurrentStageStatus: getStageStatus,
-    hasProgramSession: () => programSession !== null,
-    ensureProgramSession: sessions.ensureProgramSession,
-    disposeProgramSession: sessions.disposeProgramSession,
-    getPublishTarget: () => publishTarget,
-    ensureActiveNativePublishTarget: sessions.ensureActiveNativePublishTarget,
-    deactivateNativePublishTarget: sessions.deactivateNativePublishTarget,
-    submitFrame: programFrames.submitFrame,
-    syncNativePublisher,
+    hasProgramSession: () => getProgramSession() !== null,
+    ensureProgramSession: program.ensureProgramSession,
+    disposeProgramSession: program.disposeProgramSession,
+    getPublishTarget: program.getPublishTarget,
+    ensureActiveNativePublishTarget: program.ensureActiveNativePublishTarget,
+    deactivateNativePublishTarget: program.deactivateNativePublishTarget,
+    submitFrame: program.frames.submitFrame,
+    syncNativePublisher: program.syncNativePublisher,
     clearCoordinatorSink: () => coordinator.clearSink(outputBackend),
     programDelivery,
     syncOsrWindowFrameRate: noteFrameRate,
@@ -371,7 +322,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     setConfig(next) {
       config = next;
     },
-    syncNativePublication: sessions.syncNativePublication,
+    syncNativePublication: program.syncNativePublication,
     retireObsoleteDirectDisplay: display.retireObsoleteSelection,
     applyConfiguration: createConfigurationApplication({
       initialConfig: config,
@@ -384,7 +335,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       },
       syncNativeOutputState: orchestration.syncNativeOutputState,
       isNativeOutputStateOwed: orchestration.isNativeOutputStateOwed,
-      waitForNativePublication: sessions.waitForNativePublication,
+      waitForNativePublication: program.waitForNativePublication,
       syncProgramPresentationDemand: native.presentationDemand.sync,
       syncOsrWindowFrameRate: noteFrameRate,
       isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
@@ -413,7 +364,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     async disposeRuntime() {
       await orchestration.waitForNativeOutputStateSyncToSettle();
       await native.disposeProgramPaint();
-      programFrames.dispose();
+      program.frames.dispose();
       await runEveryStep([
         () => backend.adapter?.dispose(),
         display.dispose,
@@ -483,14 +434,17 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     restartCoordinator: coordinator.restart,
     recreateNativeOutputStageWindow: surfaces.recreateNativeOutputStageWindow,
     recreateNativeOutputSurface: surfaces.recreateNativeOutputSurface,
-    getNativePublisherStatus: programFrames.getStatus,
+    getNativePublisherStatus: program.frames.getStatus,
     getNativeOutputStageTraceSnapshot: native.getNativeOutputStageTraceSnapshot,
-    resetNativeOutputBenchmarkStats: () => programSession && resetProgramSessionTimings(programSession),
+    resetNativeOutputBenchmarkStats() {
+      const session = getProgramSession();
+      if (session) resetProgramSessionTimings(session);
+    },
   });
 
   if (usingNativeOutput) {
     // Learns early whether the native module works here, so that people hear of it before they need it.
-    setTimeout(() => sessions.prewarmNativeOutputModule().then(emitStatusChange, emitStatusChange));
+    setTimeout(() => program.prewarmNativeOutputModule().then(emitStatusChange, emitStatusChange));
   }
 
   return {
