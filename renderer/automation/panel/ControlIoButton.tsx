@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import {
   type MidiPortInfo,
@@ -67,17 +67,6 @@ export function ControlIoButton({
   const automation = useParameterAutomation();
   const { available, busy, config, status, configure } = automation;
   const placement = useFloatingPlacement(open && available, buttonRef, placeControlIoSheet);
-
-  useEffect(() => {
-    if (!open) return;
-    const closeAtEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      onOpenChange(false);
-      buttonRef.current?.focus();
-    };
-    window.addEventListener('keydown', closeAtEscape);
-    return () => window.removeEventListener('keydown', closeAtEscape);
-  }, [open, onOpenChange]);
 
   const oscView = useUnchanged(describeOscInputStatus(automation));
   const midiView = useUnchanged(describeMidiInputStatus(automation));
@@ -168,7 +157,9 @@ export function ControlIoButton({
                 readoutTitle={formatAutomationReadoutTitle(counters, status?.lastRejectionReason)}
               />
             }
+            onClose={() => onOpenChange(false)}
             onTabChange={setTab}
+            openerRef={buttonRef}
             panels={{
               osc: (
                 <OscInPanel

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import type { AutomationPersistMode } from '#shared';
+import { useDismiss } from '../../page/useDismiss';
 import { ControlIoSelect, StatusDot } from './ControlIoCard';
 import type { ControlIoVariant } from './controlIoStatus';
 import type { FloatingPlacement } from './useFloatingPlacement';
@@ -48,6 +49,8 @@ export function ControlIoFooter({
 /** The sheet of all channels, one behind each tab. What is hidden keeps its state. */
 export function ControlIoSheet({
   placement,
+  openerRef,
+  onClose,
   tab,
   onTabChange,
   variants,
@@ -55,16 +58,20 @@ export function ControlIoSheet({
   footer,
 }: {
   placement: FloatingPlacement;
+  openerRef: RefObject<HTMLElement | null>;
+  onClose: () => void;
   tab: ControlIoTab;
   onTabChange: (tab: ControlIoTab) => void;
   variants: Readonly<Record<ControlIoTab, ControlIoVariant>>;
   panels: Readonly<Record<ControlIoTab, ReactNode>>;
   footer: ReactNode;
 }) {
-  const tabsRef = useRef<HTMLDivElement>(null);
+  const sheetRef = useRef<HTMLDivElement>(null);
+  // Whoever opened it closes it at a click outside, as it does with its other sheets.
+  useDismiss(sheetRef, { isOpen: true, onDismiss: onClose, closesOutside: false, openerRef });
   useEffect(() => {
     // It stands at the page's end, far from the button that opened it.
-    tabsRef.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+    sheetRef.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
   }, []);
   return (
     <div
@@ -72,10 +79,11 @@ export function ControlIoSheet({
       className="control-io-sheet panel"
       data-show-layer
       data-side={placement.side}
+      ref={sheetRef}
       role="dialog"
       style={placement.style}
     >
-      <div aria-label="Channels" className="control-io-tabs" ref={tabsRef} role="tablist">
+      <div aria-label="Channels" className="control-io-tabs" role="tablist">
         {CONTROL_IO_CHANNEL_TABS.map(({ id, label }) => (
           <button
             aria-selected={id === tab}

@@ -1,7 +1,8 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { MidiLearnTargetDefinition } from '#shared';
 import { ChevronIcon, FilterIcon } from '../../operator/controls/icons';
+import { useDismiss } from '../../page/useDismiss';
 import { groupLearnTargetMatches, type LearnTargetMatch, rankLearnTargets } from './rankLearnTargets';
 import './learnTargetPicker.css';
 import { type FloatingPlacement, useFloatingPlacement } from './useFloatingPlacement';
@@ -81,10 +82,14 @@ export function LearnTargetPicker({
     document.getElementById(buildLearnTargetOptionId(activeKey))?.scrollIntoView({ block: 'nearest' });
   }, [isShown, activeKey]);
 
-  const close = () => {
-    setIsWanted(false);
-    triggerRef.current?.focus();
-  };
+  const close = useCallback(() => setIsWanted(false), []);
+  useDismiss(panelRef, {
+    isOpen: isShown,
+    onDismiss: close,
+    ownLayers: '.control-io-target',
+    openerRef: triggerRef,
+  });
+
   const choose = (key: string) => {
     onChange(key);
     close();
@@ -94,36 +99,13 @@ export function LearnTargetPicker({
     const start = index < 0 && step < 0 ? 0 : index;
     setActiveKey(matches.at((start + step) % matches.length)?.definition.key ?? activeKey);
   };
-  const KEYS: Readonly<Record<string, () => void>> = {
-    Escape: close,
-    Enter: () => activeKey !== null && choose(activeKey),
-    ArrowDown: () => move(1),
-    ArrowUp: () => move(-1),
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && activeKey !== null) choose(activeKey);
+    else if (event.key === 'ArrowDown') move(1);
+    else if (event.key === 'ArrowUp') move(-1);
+    else return;
+    event.preventDefault();
   };
-  const keysRef = useRef(KEYS);
-  keysRef.current = KEYS;
-
-  useEffect(() => {
-    if (!isOpen) return;
-    // Ahead of everybody else: the sheet and the show bar close at an Escape too.
-    const handleKey = (event: KeyboardEvent) => {
-      const act = keysRef.current[event.key];
-      if (!act) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      act();
-    };
-    const closeOutside = ({ target }: MouseEvent) => {
-      const isInside = [panelRef.current, triggerRef.current].some((part) => part?.contains(target as Node));
-      if (!isInside) setIsWanted(false);
-    };
-    window.addEventListener('keydown', handleKey, true);
-    window.addEventListener('mousedown', closeOutside, true);
-    return () => {
-      window.removeEventListener('keydown', handleKey, true);
-      window.removeEventListener('mousedown', closeOutside, true);
-    };
-  }, [isOpen]);
 
   const open = () => {
     setSearch('');
@@ -164,6 +146,7 @@ export function LearnTargetPicker({
                 aria-expanded
                 aria-label="Search learn targets"
                 autoComplete="off"
+                onKeyDown={handleKey}
                 onChange={({ target }) => {
                   setSearch(target.value);
                   setActiveKey(rankLearnTargets(definitions, target.value)[0]?.definition.key ?? null);
