@@ -11,7 +11,7 @@ import { startParameterAutomation } from './automation/startParameterAutomation'
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
 import { createQuitSequence } from './life/quitSequence';
 import { resolveDesktopRendererLocations } from './life/rendererLocations';
-import { applyDesktopRuntimeProfile } from './life/runtimeProfile';
+import { APP_USER_MODEL_ID, applyDesktopRuntimeProfile } from './life/runtimeProfile';
 import { installProgramOutput, type ProgramOutput } from './output/parent/programOutput';
 import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/authorizedChannelHost';
 import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
@@ -23,8 +23,6 @@ import { createMainWindow } from './window/mainWindow';
 import { installMainWindowIpc } from './window/mainWindowIpc';
 import { createShowEndGuard } from './window/showEndGuard';
 import { createSingleInstanceRuntime } from './window/singleInstance';
-
-const APP_USER_MODEL_ID = 'example.tessel.desktop';
 
 const programFolder = dirname(fileURLToPath(import.meta.url));
 const rendererLocations = resolveDesktopRendererLocations(programFolder);

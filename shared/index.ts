@@ -9,3 +9,4 @@ export * from './output';
 export * from './pageContract';
 export * from './stage';
 export * from './structureExport';
+export * from './update';

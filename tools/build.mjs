@@ -24,6 +24,9 @@ const BUILD_CONFIG = {
   gitSha: spawnSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).stdout?.trim() ?? '',
   platform: process.platform,
   arch: process.arch,
+  downloadsOrigin: process.env.TESSEL_DOWNLOADS_ORIGIN ?? '',
+  releasePublicKey: process.env.TESSEL_RELEASE_PUBLIC_KEY ?? '',
+  releaseQualification: JSON.parse(process.env.TESSEL_RELEASE_QUALIFICATION || 'null'),
 };
 const CONSTANTS = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
 
@@ -122,6 +125,7 @@ const TARGETS = [
       programs('desktop', {
         main: 'desktop/main.ts',
         outputCoordinator: 'desktop/output/coordinator/utilityMain.ts',
+        desktopUpdateTrustUtility: 'desktop/update/release/trustUtilityMain.ts',
       }),
       classicScript('desktop/bridges', 'desktop/bridges/main.ts'),
       classicScript('desktop/bridges', 'desktop/bridges/display.ts'),

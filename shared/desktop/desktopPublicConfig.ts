@@ -28,10 +28,20 @@ export const DESKTOP_PUBLIC_CONFIG_ENV = {
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-/** Written into the program by the build; absent where the source runs as it stands, as in tests. */
-declare const DESKTOP_BUILD_CONFIG: Partial<DesktopPublicConfig>;
+/** What a build writes into the program: the above, and whose releases it trusts. */
+export interface DesktopBuildConfig extends Partial<DesktopPublicConfig> {
+  /** The origin of the host that installers and their catalog come from. */
+  downloadsOrigin?: string;
+  /** The key that proves a release, as PEM text. */
+  releasePublicKey?: string;
+  /** Binds the build to a private index, to try a release before it is public. */
+  releaseQualification?: unknown;
+}
 
-export function readBuildConfig(): Partial<DesktopPublicConfig> {
+/** Absent where the source runs as it stands, as in tests. */
+declare const DESKTOP_BUILD_CONFIG: DesktopBuildConfig;
+
+export function readBuildConfig(): DesktopBuildConfig {
   return typeof DESKTOP_BUILD_CONFIG === 'undefined' ? {} : DESKTOP_BUILD_CONFIG;
 }
 

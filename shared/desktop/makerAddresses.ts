@@ -1,3 +1,5 @@
+import { readBuildConfig } from './desktopPublicConfig';
+
 /**
  * Where the application sends people who want to read on. The maker's hosts are settings of each build; these
  * lead nowhere, so that a build without settings of its own can't reach somebody else.
@@ -5,7 +7,7 @@
 export const MAKER_ADDRESSES = {
   site: 'https://tessel.example',
   wwwSite: 'https://www.tessel.example',
-  downloads: 'https://downloads.tessel.example',
+  downloads: readBuildConfig().downloadsOrigin || 'https://downloads.tessel.example',
   api: 'https://api.tessel.example',
 } as const;
 

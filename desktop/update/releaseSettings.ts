@@ -1,0 +1,24 @@
+import { MAKER_ADDRESSES, readBuildConfig } from '#shared';
+import { APP_USER_MODEL_ID } from '../life/runtimeProfile';
+
+// What a build settles about releases. The maker's signer uses the same prefix, algorithm name and key id.
+
+/** Where catalogs, feeds and installers come from. People may open manual downloads there too. */
+export const DESKTOP_RELEASE_METADATA_ORIGIN: string = MAKER_ADDRESSES.downloads;
+
+const { releasePublicKey } = readBuildConfig();
+
+/** Proves a document to be the maker's. A build without a key trusts nobody, and so has no catalog. */
+export const DESKTOP_RELEASE_METADATA_PUBLIC_KEYS: Readonly<Record<string, string>> = Object.freeze(
+  releasePublicKey ? { 'desktop-release-metadata-v1': releasePublicKey } : ({} as Record<string, string>),
+);
+
+/** Precedes every digest that is signed, so that a signature serves for nothing else. */
+export const SIGNING_DOMAIN_PREFIX = 'tessel-desktop-release-metadata-v1\n';
+export const SIGNATURE_ALGORITHM = 'ed25519-sha512';
+
+/** The longest document of a catalog. */
+export const METADATA_DOCUMENT_MAX_BYTES = 524_288;
+
+/** Under this name the system's credential store keeps what was accepted last. */
+export const SERVICE_NAME = `${APP_USER_MODEL_ID}.release-metadata`;

@@ -1,0 +1,2 @@
+export * from './updateContract';
+export * from './updateStatus';
