@@ -64,3 +64,16 @@ test('a frozen browser holds nothing up for long, and leaves nothing behind', as
   await until('nothing is left', () => processesOf(app).length === 0, 5000);
   rmSync(app.dataFolder, { recursive: true, force: true });
 });
+
+test("the browser's audio process dies: the sound goes on from where it was", async () => {
+  const app = await openTessel({ env: display.env });
+  await app.page.getByRole('button', { name: 'try the demo', exact: true }).click();
+  const position = async () =>
+    Number(await app.page.getByRole('slider', { name: 'Playback position' }).inputValue());
+  await until('it plays', async () => (await position()) > 0.5);
+  kill(app, 'audio.mojom.AudioService', 'SIGKILL');
+  const reached = await position();
+  await until('it goes on', async () => (await position()) > reached + 2);
+  expect(await position()).toBeLessThan(reached + 30);
+  await app.quit();
+}, 240_000);
