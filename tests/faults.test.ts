@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
@@ -20,11 +20,14 @@ const kill = (app: TesselApp, kind: string, signal: NodeJS.Signals) => {
   expect(found).not.toEqual([]);
   for (const { pid } of found) process.kill(pid, signal);
 };
-const goOnAir = (app: TesselApp) =>
-  app.page.evaluate(async () => {
+const goOnAir = async (app: TesselApp) => {
+  // The page itself says once that it isn't, as soon as it stands.
+  await app.page.getByRole('button', { name: 'try the demo', exact: true }).waitFor();
+  await app.page.evaluate(async () => {
     desktopApi!.windowControls.setShowOnAir(true);
     await desktopApi!.clipboard.writeText('on air');
   });
+};
 const isAsking = (app: TesselApp) => app.page.locator('tessel-shell').count();
 const windowNames = () =>
   display.xdotool('search', '--onlyvisible', '--class', 'tessel').split('\n').filter(Boolean);
@@ -45,6 +48,38 @@ test("the browser's network process dies: the show goes on, and still nobody end
   await until('nothing is left', () => processesOf(app).length === 0);
   rmSync(app.dataFolder, { recursive: true, force: true });
 });
+
+test('a frozen page can be closed, on air with consent', async () => {
+  const app = await openTessel({ env: display.env });
+  await goOnAir(app);
+  const watch = () => app.page.frames().find((frame) => frame.url().includes('tessel-guard'));
+  await until('somebody watches over the page', () =>
+    watch()?.evaluate(() => document.readyState === 'complete'),
+  );
+  // Which of them is the page's own only its work tells. A page that was merely busy may load anew.
+  await app.page.evaluate(() => {
+    for (const end = performance.now() + 3000; performance.now() < end; );
+    location.reload();
+  });
+  await until('it has loaded anew', () => app.page.evaluate(() => performance.now() < 3000));
+  await app.page.waitForLoadState();
+  await goOnAir(app);
+  const readCpu = ({ pid }: { pid: number }) => {
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
+    return Number(fields[11]) + Number(fields[12]);
+  };
+  const pages = processesOf(app).filter(({ command }) => command.includes('--type=renderer'));
+  const [busiest] = pages.sort((one, other) => readCpu(other) - readCpu(one));
+  process.kill(busiest!.pid, 'SIGSTOP');
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  display.xdotool('key', 'alt+F4');
+  await until('the question is there', () => windowNames().length > 1);
+  expect(app.process.exitCode).toBeNull();
+  const agreeing = setInterval(() => display.xdotool('key', 'Right', 'Return'), 1000);
+  expect(await app.exited, app.output()).toBe(0);
+  clearInterval(agreeing);
+  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+}, 120_000);
 
 test('a frozen browser holds nothing up for long, and leaves nothing behind', async () => {
   const app = await openTessel({ env: display.env });

@@ -64,6 +64,8 @@ export interface DocumentSettings {
   readonly hasGpu: boolean;
   readonly values: Readonly<Record<string, unknown>>;
   readonly arguments: readonly string[];
+  /** The document that watches over this one, for windows that people can close. */
+  readonly guardAddress?: string;
   /** The binding that tells the main process which socket belongs to this document. */
   readonly binding: string;
   /** A token completes it. */

@@ -20,7 +20,7 @@ import { createMenuActions } from './menu/menuActions';
 import { createOffscreenWindow } from './offscreen/offscreenWindow';
 import { createChannels } from './pages/channels';
 import { createLivePage, type LivePage, type LivePageOptions } from './pages/page';
-import { createPageAddresses, EMPTY_PAGE, PAGE_HOST, PAGE_ORIGIN } from './pages/pageAddresses';
+import { createPageAddresses, EMPTY_PAGE, GUARD_PAGE, PAGE_HOST, PAGE_ORIGIN } from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';
 import { createPageServer } from './pages/pageServer';
 import { createTokenSockets } from './pages/tokenSockets';
@@ -142,6 +142,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   const createPage = (
     bridge: PageBridge | undefined,
     reports: Pick<LivePageOptions, 'hear' | 'linked' | 'unlinked'>,
+    guardAddress?: string,
   ) =>
     createLivePage({
       addresses,
@@ -150,7 +151,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       ports,
       scripts,
       bridge,
-      settings: () => ({ platform: identity.platform, hasGpu: hasGpu(), socketAddress }),
+      settings: () => ({ platform: identity.platform, hasGpu: hasGpu(), socketAddress, guardAddress }),
       ...reports,
     });
 
@@ -176,6 +177,8 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     linked: () => void,
     closed: () => void,
   ): LiveWindow {
+    // By people, that is.
+    const canBeClosed = hasDisplay && options.show !== false && !options.fillsScreen;
     const made: LiveWindow = createLiveWindow({
       options,
       host,
@@ -190,7 +193,11 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
         else boxes.hear(event);
       },
       createPage: (hear) =>
-        createPage(options.bridge, { hear, linked, unlinked: () => boxes.forget(made.live) }),
+        createPage(
+          options.bridge,
+          { hear, linked, unlinked: () => boxes.forget(made.live) },
+          canBeClosed ? GUARD_PAGE : undefined,
+        ),
     });
     welcome(made.live, host);
     return made;

@@ -1,4 +1,4 @@
-import { PAGE_HOST } from '../pages/pageAddresses';
+import { GUARD_HOST, PAGE_HOST } from '../pages/pageAddresses';
 
 /** Everything that decides how the browser is started. */
 export interface BrowserStart {
@@ -61,7 +61,7 @@ export function browserArguments(start: BrowserStart): string[] {
     ...joinSwitches([
       ...ALWAYS,
       `--user-data-dir=${start.profileFolder}`,
-      `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${start.serverPort}`,
+      `--host-resolver-rules=${[PAGE_HOST, GUARD_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${start.serverPort}`)}`,
       ...(start.asRoot ? ['--no-sandbox'] : []),
       ...(start.isHeadless
         ? ['--headless=new', '--screen-info={1920x1080}']

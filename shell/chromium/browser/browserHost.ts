@@ -123,6 +123,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const window = session.send('Browser.getWindowForTarget', { targetId });
     held.pages.set(targetId, { request, session });
     try {
+      if (!options.isHeadless) touchFrames(held, session);
       await request.prepare(session, targetId);
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
@@ -136,6 +137,25 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       held.browser.devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       reject(error as Error);
     }
+  }
+
+  /** Frames of another site may hold back the closing of their window only if somebody has touched them. */
+  function touchFrames({ browser }: Running, session: DevToolsSession) {
+    const frames = new Map<string, DevToolsSession>();
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = browser.attach(sessionId);
+      frames.set(sessionId, frame);
+      const touch = () =>
+        frame.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      frame.on('Page.loadEventFired', touch);
+      frame.send('Page.enable').then(touch, () => {});
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId }) => {
+      frames.get(sessionId)?.end('The frame is gone.');
+      frames.delete(sessionId);
+    });
+    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    session.send('Target.setAutoAttach', { ...attach, filter: [{ type: 'iframe' }] }).catch(() => {});
   }
 
   /** Ended in order, the browser writes down everything that pages have stored. */

@@ -5,6 +5,7 @@ import type { DocumentSettings, MenuView, ShellEvent, ShellOrder } from '../docu
 import { createPageFrames } from '../frames/page/pageFrames';
 import { guardBrowserHabits } from './browserHabits';
 import { createDocumentLink } from './documentLink';
+import { guardFrozenPage } from './frozenPage';
 import { guardKeyboard } from './keyboard';
 import { guardLeaving } from './leaving';
 import { createMembrane } from './membrane';
@@ -80,6 +81,7 @@ if (window === window.top) {
 
   guardKeyboard({ menu: () => menu, choose, toggleMenuBar: menuBar.toggle });
   guardBrowserHabits(openWindow);
+  if (settings.guardAddress !== undefined) guardFrozenPage(settings.guardAddress);
   guardLeaving((address) => link.report({ kind: 'navigation-wanted', address }));
   link.onReconnect(reportView(link.report));
 

@@ -4,6 +4,9 @@ import { pathToFileURL } from 'node:url';
 export const PAGE_HOST = 'app.tessel.localhost';
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 
+/** Another site, so that its one document, which watches over a page, has a process of its own. */
+export const GUARD_HOST = 'tessel-guard.localhost';
+
 /** Paths of the shell's own pages and scripts; no built page lies there. */
 export const SHELL_PATH = '/.shell/';
 
@@ -12,6 +15,8 @@ export const EMPTY_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}blank.html`;
 
 /** Stands in for a page whose process has ended; the address to load anew follows as the query. */
 export const CRASHED_PAGE = `${PAGE_ORIGIN}${SHELL_PATH}crashed.html`;
+
+export const GUARD_PAGE = `http://${GUARD_HOST}${SHELL_PATH}guard.html`;
 
 /** Translates between the file addresses that product code uses and the addresses that pages are served under. */
 export interface PageAddresses {

@@ -28,6 +28,15 @@ This window stopped unexpectedly.
 <button autofocus onclick="location.href = location.search.slice(1)">Reload</button>
 `;
 
+/** Whoever hears nothing of a page for a while takes it for frozen. */
+const GUARD = `<!doctype html>
+<script>
+  let heardAt = performance.now();
+  addEventListener('message', () => (heardAt = performance.now()));
+  addEventListener('beforeunload', (event) => performance.now() - heardAt > 1500 && event.preventDefault());
+</script>
+`;
+
 export function readPageScripts(folder: string): PageScripts {
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
   const isolatedWorld = read('isolatedWorld.js');
@@ -43,6 +52,7 @@ export function readPageScripts(folder: string): PageScripts {
       ['portRelayWorker.js', read('portRelayWorker.js')],
       ['blank.html', BLANK],
       ['crashed.html', CRASHED],
+      ['guard.html', GUARD],
     ]),
   };
 }

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
-import { PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
+import { GUARD_HOST, PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
 import type { TokenSockets } from './tokenSockets';
 
 const MEDIA_TYPES: Record<string, string> = {
@@ -54,9 +54,10 @@ export function createPageServer({
     documentsReady: Promise<unknown> | undefined,
   ) {
     const end = (status: number, body = '') => response.writeHead(status).end(body);
-    if (request.headers.host !== PAGE_HOST) return end(421);
-    if (request.method !== 'GET' && request.method !== 'HEAD') return end(405);
     const { pathname } = new URL(request.url ?? '/', PAGE_ORIGIN);
+    const host = pathname === `${SHELL_PATH}guard.html` ? GUARD_HOST : PAGE_HOST;
+    if (request.headers.host !== host) return end(421);
+    if (request.method !== 'GET' && request.method !== 'HEAD') return end(405);
     const type = MEDIA_TYPES[extname(pathname)] ?? 'application/octet-stream';
     response.setHeader('Content-Type', type);
     response.setHeader('Cache-Control', 'no-cache');

@@ -116,7 +116,8 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
 
   /** People close the window: the page holds it, the browser asks whether to leave, and the application answers. */
   function holdClosing(session: DevToolsSession, mainFrameId: string) {
-    // Of a load that this process or a developer's tool begins, the page knows nothing, and holds it as well.
+    // Of a load that this process or a developer's tool begins, the page knows nothing, and holds it as well; so does
+    // the one who watches over a page that was busy until then.
     let isLoading = false;
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === mainFrameId) isLoading = !/sameDocument/i.test(navigationType);
