@@ -168,6 +168,11 @@ export function assembleOutputNativeRuntime(inputs: OutputNativeRuntimeOptions) 
     ...recovery,
     ...topology,
     presentationDemand: demand,
+    /** The stage has died, was given up, or shows nothing new however often it is asked. */
+    isStageLost: () =>
+      stage.renderHostFailure !== null ||
+      nativeSinkState.unhealthy ||
+      nativeSinkState.steadyStateRecoveryStage !== 'none',
     /** Settles when the frame under way has been given back. */
     disposeProgramPaint: paint.dispose,
   };

@@ -311,6 +311,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     createOrUpdateAuthoritativeRenderHostWindow: orchestration.demandSurface(
       native.createOrUpdateAuthoritativeRenderHostWindow,
     ),
+    isStageLost: native.isStageLost,
     surfaces: native,
     recovery: native,
     setNativeOutputError,
@@ -334,7 +335,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
         if (isCurrent()) syncProgramDelivery();
       },
       syncNativeOutputState: orchestration.syncNativeOutputState,
-      isNativeOutputStateOwed: orchestration.isNativeOutputStateOwed,
+      isNativeOutputStateOwed: () => orchestration.isNativeOutputStateOwed() || native.isStageLost(),
       waitForNativePublication: program.waitForNativePublication,
       syncProgramPresentationDemand: native.presentationDemand.sync,
       syncOsrWindowFrameRate: noteFrameRate,

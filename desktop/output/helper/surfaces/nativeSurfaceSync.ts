@@ -1,4 +1,9 @@
-import { getOutputResolutionPreset, type OutputConfig, type PixelSize } from '#shared';
+import {
+  getOutputResolutionPreset,
+  isProgramOutputConfigured,
+  type OutputConfig,
+  type PixelSize,
+} from '#shared';
 import type { NativeRecovery } from '../watch/nativeRecovery';
 import type { NativeSurfaceLifecycle } from './nativeSurfaceLifecycle';
 import type { SurfaceRequest } from './nativeSurfaceTopology';
@@ -16,6 +21,7 @@ export interface NativeSurfaceSyncOptions {
   readonly isNativeOutputSinkEnabled: () => boolean;
   readonly isBackendSupported: () => boolean;
   readonly shouldUseAuthoritativeRenderHost: () => boolean;
+  readonly isStageLost: () => boolean;
   /** These fail when they are overtaken or can't do it, and keep the error for the status. */
   readonly createOrUpdateNativeOutputStageWindow: MakeSurface;
   readonly createOrUpdateAuthoritativeRenderHostWindow: MakeSurface;
@@ -39,6 +45,7 @@ export function createNativeSurfaceSyncRuntime({
   isNativeOutputSinkEnabled,
   isBackendSupported,
   shouldUseAuthoritativeRenderHost,
+  isStageLost,
   createOrUpdateNativeOutputStageWindow,
   createOrUpdateAuthoritativeRenderHostWindow,
   surfaces,
@@ -56,6 +63,10 @@ export function createNativeSurfaceSyncRuntime({
       const isWanted = isNativeOutputSinkEnabled() && config.rendererEligible && isBackendSupported();
 
       if (!backendAdapter && shouldUseAuthoritativeRenderHost()) {
+        // Switching the output off and on again is how people mend it.
+        if (isStageLost() && !isProgramOutputConfigured(config)) {
+          await surfaces.destroyAuthoritativeRenderHost({ endAuthority: true });
+        }
         await createOrUpdateAuthoritativeRenderHostWindow(width, height, { isCurrent });
         return;
       }

@@ -81,6 +81,13 @@ test('a stage that has died stays away, and says why, until it is no longer aske
   await configure(OFF);
   expect(await configure(HOSTED)).toBeNull();
   expect(living()).toHaveLength(1);
+
+  // Within a show, its output is switched off and on again.
+  rig.getWindow()!.die();
+  await settle();
+  expect(await configure({ enabledSinks: [] })).toBeNull();
+  expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();
+  expect(living()).toEqual([rig.getWindow()]);
 });
 
 test('a plain stage window is made anew for another size, and its session stays', async () => {

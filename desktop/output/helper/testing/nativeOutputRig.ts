@@ -228,6 +228,7 @@ export function createNativeOutputRig() {
     shouldUseAuthoritativeRenderHost: isHosted,
     createOrUpdateNativeOutputStageWindow: settle(output.createOrUpdateNativeOutputStageWindow),
     createOrUpdateAuthoritativeRenderHostWindow: settle(output.createOrUpdateAuthoritativeRenderHostWindow),
+    isStageLost: output.isStageLost,
     surfaces: output,
     recovery: output,
     setNativeOutputError,

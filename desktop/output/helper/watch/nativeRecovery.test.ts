@@ -113,6 +113,11 @@ test('without Syphon or Spout a frozen show is asked again and again, and never 
   expect(rig.windows).toHaveLength(1);
   expect(rig.sink.surfaceRecoveryCount).toBe(0);
   expect(rig.sink.repaintRequestCount).toBeGreaterThan(5);
+  // The operator restarts the output, which begins by switching it off.
+  const off = rig.configure({ directDisplay: { enabled: false, displayId: null } });
+  await settle();
+  await off;
+  expect(rig.windows.map((window) => window.isDestroyed())).toEqual([true, false]);
 });
 
 test('a remedy that has to wait is asked about again, and dropped when the show has healed meanwhile', async () => {
