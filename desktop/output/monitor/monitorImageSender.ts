@@ -14,7 +14,7 @@ export interface MonitorImageSenderOptions<Child> {
   readonly state: MonitorHostState<Child>;
   readonly isWindowVisible: () => boolean;
   readonly sharedTextureApi: SharedTextures | null;
-  readonly getReconciler: () => Pick<MonitorReconciler<Child>, 'fail' | 'collect'>;
+  readonly reconciler: Pick<MonitorReconciler<Child>, 'fail' | 'collect'>;
   readonly release: (to: MonitorProducer<Child>, lease: ImageLease) => void;
   /** A page that is no longer registered reads nothing any more. */
   readonly onReaderGone: (consumer: MonitorConsumer) => void;
@@ -26,7 +26,7 @@ export function createMonitorImageSender<Child>({
   state,
   isWindowVisible,
   sharedTextureApi,
-  getReconciler,
+  reconciler,
   release,
   onReaderGone,
 }: MonitorImageSenderOptions<Child>): MonitorImageSender<Child> {
@@ -61,10 +61,10 @@ export function createMonitorImageSender<Child>({
       release(from, lease!);
       reader.reads -= 1;
       if (!reader.active && reader.reads === 0) onReaderGone(reader);
-      getReconciler().collect();
+      reconciler.collect();
     }
     const fail = (failure: unknown) => {
-      if (generation === state.generation) getReconciler().fail(intent, failure);
+      if (generation === state.generation) reconciler.fail(intent, failure);
     };
     const { handle, width, height } = generation!.backings.get(frame.allocationId)!;
     let imported: ImportedTexture;

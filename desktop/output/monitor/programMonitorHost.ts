@@ -113,7 +113,7 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
     state,
     isWindowVisible: visibility.isVisible,
     sharedTextureApi,
-    getReconciler: () => reconciler,
+    reconciler,
     release({ live, child }, lease) {
       if (live) notifyProducer(child, { type: OUTPUT_HELPER_MESSAGE_TYPES.programMonitorRelease, lease });
     },

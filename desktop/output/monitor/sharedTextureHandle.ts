@@ -51,7 +51,7 @@ export function inspectSharedTexture(texture: unknown): {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
 
-export function describeColorSpace(colorSpace: unknown) {
+function describeColorSpace(colorSpace: unknown) {
   if (!isRecord(colorSpace)) return null;
   const { matrix, primaries, range, transfer } = colorSpace;
   return {
