@@ -69,7 +69,7 @@ export interface ProgramMonitorHost<Child extends ProducerProcess> {
   dispose(): void;
 }
 
-/** Sessions of one process that have ended, and must not begin anew. */
+/** Names a session within its process. */
 const pairOf = ({ sessionId, producerEpoch }: { sessionId: string; producerEpoch: string }) =>
   `${sessionId}|${producerEpoch}`;
 
@@ -79,6 +79,7 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
   const { getMainWindow, sharedTextureApi, notifyProducer } = options;
   const consumers = new Map<string, MonitorConsumer>();
   const exited = new WeakSet<Child>();
+  /** Sessions that have ended: a late word of theirs must not bring them back. */
   const stoppedPairs = new WeakMap<Child, Set<string>>();
   let lastConsumerEpoch = 0n;
 
