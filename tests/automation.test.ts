@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OscWords, openOscPeer, oscDatagram } from '../desktop/automation/oscDatagram.fixture';
@@ -98,3 +99,33 @@ test('killed at any moment, the settings hold the last change that was answered'
   // One more may have been stored whose answer never came.
   expect([answered, answered + 1]).toContain(stored.osc.outputPort);
 });
+
+test('what is typed into the panel is there at the next start', async () => {
+  await tessel.quit();
+  const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  const openPanel = async () => {
+    tessel = await openTessel({ dataFolder, env: { TESSEL_PLATFORM: 'darwin' } });
+    await tessel.page.getByRole('button', { name: 'Perform', exact: true }).click();
+    await tessel.page.getByRole('button', { name: /Control I\/O/ }).click();
+  };
+  const field = (name: string) => tessel.page.getByLabel(name, { exact: true });
+  await openPanel();
+  await tessel.page.getByRole('button', { name: 'OSC controller output' }).click();
+  for (const [name, text] of [
+    ['Host', 'localhost'],
+    ['OSC controller output host', 'desk.local'],
+    ['OSC controller output port', '9107'],
+  ] as const) {
+    await field(name).fill('');
+    await field(name).pressSequentially(text);
+  }
+  const readOsc = () => JSON.parse(readFileSync(join(dataFolder, 'parameter-automation.json'), 'utf8')).osc;
+  await until('the last key is stored', () => readOsc().outputPort === 9107);
+  expect(readOsc()).toMatchObject({ listenHost: 'localhost', outputHost: 'desk.local' });
+  await tessel.quit();
+
+  await openPanel();
+  expect(await field('OSC controller output host').inputValue()).toBe('desk.local');
+  await tessel.quit();
+  rmSync(dataFolder, { recursive: true, force: true });
+}, 240_000);

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { ControlIoButton } from '../../automation/panel/ControlIoButton';
 import { SourceNotice } from '../../operator/sources/SourceNotice';
 import SOURCE_PICKER_CSS from '../../operator/sources/sourcePicker.css?inline';
 import { useDockPresence } from '../../operator/sources/useDockPresence';
@@ -22,7 +23,11 @@ import { useOutputRouting } from './useOutputRouting';
 import { usePerformerInput } from './usePerformerInput';
 import './showBar.css';
 
-export const SHOW_BAR_SHEETS = Object.freeze({ input: 'input', output: 'output' } as const);
+export const SHOW_BAR_SHEETS = Object.freeze({
+  input: 'input',
+  output: 'output',
+  control: 'control',
+} as const);
 type ShowBarSheet = keyof typeof SHOW_BAR_SHEETS;
 
 /** How long a first press on "Stop" waits for the second. */
@@ -102,6 +107,7 @@ export function PerformerShowBar({
   const outputBusy = useExternalStoreSnapshot(controller, (output) => output!.outputBusy);
   const rendererEligible = useExternalStoreSnapshot(controller, (output) => output!.rendererEligible);
   const selectedConfig = useExternalStoreSnapshot(controller, (output) => output!.selectedOutputConfig);
+  const outputStatus = useExternalStoreSnapshot(controller, (output) => output!.outputStatus);
 
   const { onAirPhase, onAirSince, slot } = input;
   const { activeDestination } = routing;
@@ -135,6 +141,8 @@ export function PerformerShowBar({
   useEffect(readFocus, [readFocus, openSheet, stopArmed, onAirPhase]);
 
   const toggleSheet = (sheet: ShowBarSheet) => setOpenSheet((open) => (open === sheet ? null : sheet));
+  const changeControlSheet = (isOpen: boolean) =>
+    setOpenSheet((open) => (isOpen ? 'control' : open === 'control' ? null : open));
   const pressLive = () => {
     if (isOnAir && !stopArmed) {
       setOpenSheet(null);
@@ -234,6 +242,16 @@ export function PerformerShowBar({
             expanded={openSheet === 'output'}
             onClick={() => toggleSheet('output')}
             resolutionLabel={resolution.selected.size}
+          />
+          <span className="show-divider" />
+          <ControlIoButton
+            onOpenChange={changeControlSheet}
+            onStructureExportChange={controller.configureStructureExport}
+            open={openSheet === 'control'}
+            outputBusy={outputBusy}
+            outputStatus={outputStatus}
+            rendererEligible={rendererEligible}
+            selectedOutputConfig={selectedConfig}
           />
         </div>
       </div>
