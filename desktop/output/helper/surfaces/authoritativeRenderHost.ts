@@ -8,7 +8,7 @@ import {
   type PixelSize,
 } from '#shared';
 import type { OffscreenWindow, Page } from '#shell';
-import { type CreateStageWindow, destroyStageWindow } from './stageWindow';
+import { type CreateStageWindow, destroyStageWindow, loadStageWindow } from './stageWindow';
 
 /** The long-lived stage: one page renders the whole show, whatever size it takes on meanwhile. */
 export interface AuthoritativeRenderHost {
@@ -33,6 +33,7 @@ export interface RenderHostRequest {
 export interface AuthoritativeRenderHostOptions {
   readonly createWindow: CreateStageWindow;
   readonly getStageUrl: () => string | null;
+  readonly resolveLoadTimeoutMs: () => number;
   /** The page's process is gone. */
   readonly onFatal: (error: Error) => void;
 }
@@ -53,6 +54,7 @@ function buildHostUrl(stageUrl: string | null): string {
 export function createAuthoritativeRenderHost({
   createWindow,
   getStageUrl,
+  resolveLoadTimeoutMs,
   onFatal,
 }: AuthoritativeRenderHostOptions): AuthoritativeRenderHost {
   let current: { readonly window: OffscreenWindow; readonly loaded: Promise<void> } | null = null;
@@ -75,7 +77,7 @@ export function createAuthoritativeRenderHost({
       onFatal(new Error(`Authoritative render host renderer process exited. ${JSON.stringify(details)}`));
     });
     prepareWindowForLoad(window);
-    return { window, loaded: window.loadURL(url) };
+    return { window, loaded: loadStageWindow(window, url, resolveLoadTimeoutMs()) };
   }
 
   return {

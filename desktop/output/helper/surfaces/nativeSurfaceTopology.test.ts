@@ -118,4 +118,10 @@ test('what can not be made is told, and nothing is left of it', async () => {
   expect(await configure({ ...HOSTED, ...off })).toBe('ERR_ABORTED (-3) loading the page');
   expect(await configure({ ...OFF, enabledSinks: ['syphon'] })).toBe('ERR_ABORTED (-3) loading the page');
   expect(living()).toEqual([]);
+
+  rig.load = () => new Promise(() => {});
+  const hung = configure({ ...HOSTED, resolutionPreset: '1080p' });
+  await vi.advanceTimersByTimeAsync(8010);
+  expect(await hung).toBe('The output stage did not load within 8000ms.');
+  expect(living()).toEqual([]);
 });

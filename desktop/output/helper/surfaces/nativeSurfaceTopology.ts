@@ -5,13 +5,13 @@ import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
 import type { NativeDiagnostics } from '../watch/nativeDiagnostics';
 import type { NativeInvalidate } from '../watch/nativeInvalidate';
-import type { NativeRecovery } from '../watch/nativeRecovery';
+import type { NativeOutputPatience, NativeRecovery } from '../watch/nativeRecovery';
 import { type AuthoritativeRenderHost, createAuthoritativeRenderHost } from './authoritativeRenderHost';
 import { resolveDirectDisplayStagePresentation } from './directDisplayStagePresentation';
 import type { NativeSurfaceLifecycle } from './nativeSurfaceLifecycle';
 import { isExpectedStageLoadCancellation } from './stageLoadCancellation';
 import type { StageSurfaceState } from './stageSurfaceState';
-import { type CreateStageWindow, destroyStageWindow } from './stageWindow';
+import { type CreateStageWindow, destroyStageWindow, loadStageWindow } from './stageWindow';
 
 /** What came of the wish for a surface. A superseded one has left everything to its successor. */
 export type SurfaceResult = { readonly superseded: true } | { readonly error: string | null };
@@ -26,6 +26,7 @@ export interface NativeSurfaceTopologyOptions {
   readonly usingNativeOutput: boolean;
   readonly createWindow: CreateStageWindow;
   readonly getStageUrl: () => string | null;
+  readonly patience: Pick<NativeOutputPatience, 'resolveStageReadyTimeoutBudgetMs'>;
   readonly getDisplays: () => readonly OutputDisplayRecord[];
   readonly getDirectDisplayConfig: () => Readonly<DirectDisplayConfig>;
   readonly isNativeOutputSinkEnabled: () => boolean;
@@ -130,7 +131,7 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
       lifecycle.setSinkPhase('window-created');
       if (options.usingNativeOutput) options.attachProgramPaintHandler(window, size);
       follow(window);
-      await window.loadURL(url);
+      await loadStageWindow(window, url, options.patience.resolveStageReadyTimeoutBudgetMs());
       if (!isCurrent() || !isStage()) return SUPERSEDED;
       lifecycle.setSinkPhase('url-loaded', { emit: true });
       beginPainting('window load');
@@ -149,6 +150,7 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
     const host = createAuthoritativeRenderHost({
       createWindow: options.createWindow,
       getStageUrl: options.getStageUrl,
+      resolveLoadTimeoutMs: options.patience.resolveStageReadyTimeoutBudgetMs,
       onFatal: (error) => void endWithItsPage(host, error),
     });
     return host;

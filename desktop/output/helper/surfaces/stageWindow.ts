@@ -32,6 +32,26 @@ export function createStageWindowFactory({
     });
 }
 
+/** Loads the stage's page. One that hangs on its way would hold up every later wish: it is ended, and said so. */
+export async function loadStageWindow(
+  window: OffscreenWindow,
+  url: string,
+  patienceMs: number,
+): Promise<void> {
+  let isTooLate = false;
+  const timer = setTimeout(() => {
+    isTooLate = true;
+    window.destroy();
+  }, patienceMs);
+  try {
+    await window.loadURL(url);
+  } catch (error) {
+    throw isTooLate ? new Error(`The output stage did not load within ${patienceMs}ms.`) : error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 /** Settles when the window has closed, however its page fares. */
 export async function destroyStageWindow(window: OffscreenWindow | null): Promise<void> {
   if (!window || window.isDestroyed()) return;

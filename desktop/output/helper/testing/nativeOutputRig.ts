@@ -82,7 +82,7 @@ export function createNativeOutputRig() {
     frames,
     errors,
     statusChanges: 0,
-    /** Hangs up, like a page that never finishes loading, until it is changed back. */
+    /** What each page does while it loads. */
     load: async (_url: string): Promise<void> => {},
     runUnsafeOutputWork: (async (work) => work()) as RunUnsafeOutputWork,
     getSession: () => session,
@@ -114,7 +114,7 @@ export function createNativeOutputRig() {
       },
       async loadURL(url: string) {
         window.told.push(`load ${new URL(url).search}`);
-        await rig.load(url);
+        await Promise.race([rig.load(url), new Promise((resolve) => events.once('closed', resolve))]);
         if (isDestroyed) throw new Error('The page is gone.');
         pageEvents.emit('did-finish-load');
       },
