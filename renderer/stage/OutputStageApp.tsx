@@ -65,6 +65,9 @@ export function OutputStageApp({ api, address }: { readonly api: StagePageApi; r
               }
             : null
         }
+        onRendererFailure={(error, context) =>
+          console.error('[Tessel stage] The picture failed', context, error)
+        }
         session={session}
         view={view}
       />

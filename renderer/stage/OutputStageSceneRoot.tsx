@@ -45,7 +45,7 @@ export function OutputStageSceneRoot({
   readonly framebufferPixelRatio: number;
   /** Takes every finished frame, where the window doesn't show the canvas itself. */
   readonly onOutputCompositorFrame: ((frame: OutputCompositorFrame) => void) | null;
-  readonly onRendererFailure?: (error: unknown, context: StageFailureContext) => void;
+  readonly onRendererFailure: (error: unknown, context: StageFailureContext) => void;
 }) {
   const [lacksWebGpu, setLacksWebGpu] = useState(false);
   const { controlsRef, liveControlSignalRef } = session;

@@ -4,6 +4,7 @@ import {
   type LiveInputRuntimeStatus,
   normalizeCameraIntent,
   normalizeLiveInputRuntimeStatus,
+  readErrorMessage,
 } from '#engine';
 import {
   ACOUSTIC_MODEL_ACK_MESSAGE_TYPE,
@@ -16,7 +17,6 @@ import {
   OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
   OUTPUT_AUTHORITATIVE_COMMAND_MESSAGE_TYPE,
   OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE,
-  OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE,
   type OutputAuthoritativeBootstrap,
   type OutputAuthoritativeCommand,
   type OutputSink,
@@ -30,15 +30,16 @@ import {
   type StageBootstrap,
   type StagePageApi,
   type StageRenderedReport,
-  type StageTelemetryReport,
 } from '#shared';
 import { getAudioSession } from '../audio/getAudioSession';
 import type { AudioSession } from '../audio/session/audioSession';
+import {
+  answerNoFrame,
+  type StructureExportResponder,
+} from '../performer/controller/structureExportProducer';
 import { dispatchControlsChange } from '../state/controlsEvents';
-import type { AuditNotice } from '../visualizer/diagnostics/auditSnapshot';
 import type { FrameReceipt } from '../visualizer/loop/frameReceipt';
 import type { LiveInputRuntimeStatusUpdater } from '../visualizer/loop/liveInputStatusSync';
-import type { PerformanceHudSnapshot } from '../visualizer/loop/performanceHudSnapshot';
 import type { FrameState } from '../visualizer/loop/renderLoopProps';
 import { createAcousticPublisher } from './acousticPublisher';
 import { createDesktopAudioRuntimeController } from './desktopAudioRuntimeController';
@@ -47,11 +48,11 @@ import { createProgramPacing } from './programPacing';
 import { createRenderedStage } from './renderedStage';
 import { createStageRenderRequestQueue, type StageRenderReason } from './renderRequestQueue';
 import { createRequestLedger } from './requestLedger';
-import { createSmoothedRate } from './smoothedRate';
 import { createStageCommands } from './stageCommands';
 import { createStageLine } from './stageLine';
+import { createStageTelemetry } from './stageTelemetry';
 import { createStageView } from './stageView';
-import { createStructureExportProducer, type StructureExportResponder } from './structureExportProducer';
+import { createStructureExportProducer } from './structureExportProducer';
 
 declare global {
   /** How the stage's session stands, for whoever looks into the page from outside. */
@@ -86,7 +87,7 @@ export interface StageSessionOptions {
   readonly sink: OutputSink;
   readonly renderer: OutputStageRenderer;
   readonly audioSession?: AudioSession;
-  readonly respondToSampleRequest?: StructureExportResponder;
+  readonly respondStructureExportSample?: StructureExportResponder;
 }
 
 /**
@@ -100,7 +101,7 @@ export function createStageSession({
   sink,
   renderer,
   audioSession = getAudioSession(),
-  respondToSampleRequest = async () => ({ response: { kind: 'no-frame' } }),
+  respondStructureExportSample = answerNoFrame,
 }: StageSessionOptions) {
   const controlsRef: { current: ControlValues } = { current: getDefaultControlValues() };
   const liveControlSignalRef = { current: { version: 0 } };
@@ -108,8 +109,6 @@ export function createStageSession({
   const live = createLiveInputRecord();
   const requests = createRequestLedger();
   const rendered = createRenderedStage();
-  const renderRate = createSmoothedRate();
-  const featureRate = createSmoothedRate();
   const controller = createDesktopAudioRuntimeController({ audioSession });
 
   let session = NO_SESSION;
@@ -118,8 +117,6 @@ export function createStageSession({
   /** The coordinator waits for a frame that shows the present bootstrap. */
   let isAckDue = false;
   let runtimeStatus = normalizeLiveInputRuntimeStatus();
-  let hudSnapshot: PerformanceHudSnapshot | null = null;
-  let audit: AuditNotice = { enabled: false, snapshot: null };
   let renderFailure: string | null = null;
   let sourcePhase = audioSession.getStatus().sourceSession.phase;
   let rebuiltSessionId: string | null = null;
@@ -151,9 +148,13 @@ export function createStageSession({
     post: line.post,
     readEpoch: () => (session.bootstrapApplied ? { bootstrapEpoch } : null),
   });
+  const telemetry = createStageTelemetry({
+    post: line.post,
+    readSession: () => (bootstrapEpoch > 0 ? { sinkSessionId: session.sinkSessionId } : null),
+  });
   const structureExport = createStructureExportProducer({
     line,
-    respond: respondToSampleRequest,
+    respond: respondStructureExportSample,
     readSession: () =>
       session.sinkSessionId
         ? { sinkSessionId: session.sinkSessionId, bootstrapEpoch, isReady: session.authoritativeReady }
@@ -202,21 +203,6 @@ export function createStageSession({
     });
   }
 
-  function postTelemetry({ withAudit }: { withAudit: boolean }) {
-    if (bootstrapEpoch === 0) return;
-    const rates = {
-      authoritativeStageRenderFps: renderRate.read(),
-      authoritativeFeatureFrameFps: featureRate.read(),
-    };
-    const hasFigures = hudSnapshot !== null || Object.values(rates).some((rate) => rate !== null);
-    const report: StageTelemetryReport = {
-      sinkSessionId: session.sinkSessionId,
-      performanceHudSnapshot: hasFigures ? { ...hudSnapshot, ...rates } : null,
-      ...(withAudit ? { auditSnapshot: audit.snapshot, auditEnabled: audit.enabled } : {}),
-    };
-    line.post(OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE, report);
-  }
-
   const commands = createStageCommands({
     controlsRef,
     view,
@@ -228,11 +214,12 @@ export function createStageSession({
     postStatus,
   });
 
+  const setError = (domain: string, message: string, requestId: number | null = null) =>
+    requests.setError(normalizeAuthoritativeError({ domain, requestId, message }));
+
+  /** The whole show as it stands, in place of whatever the page showed. */
   function adopt(payload: OutputAuthoritativeBootstrap) {
-    hudSnapshot = null;
-    audit = { enabled: false, snapshot: null };
-    renderRate.reset();
-    featureRate.reset();
+    telemetry.reset();
     controlsRef.current = { ...controlsRef.current, ...payload.controls };
     dispatchControlsChange(controlsRef.current);
     view.applyBootstrap(payload);
@@ -270,7 +257,7 @@ export function createStageSession({
         controller.setLiveInputAnalysisSettings({ analysisClass, acousticIntent } as never);
         await controller.stopLiveInput();
       } catch (error) {
-        requests.begin({ domain: null, requestId: null })(error);
+        setError('bootstrap', readErrorMessage(error));
         live.fail();
       }
       if (!isSamePort()) return;
@@ -278,7 +265,7 @@ export function createStageSession({
     progress({ bootstrapApplied: true });
     acoustics.open();
     isAckDue = true;
-    postTelemetry({ withAudit: true });
+    telemetry.reportAll();
     requestRender('authoritative-bootstrap');
     postStatus();
   }
@@ -316,9 +303,8 @@ export function createStageSession({
     sourcePhase = sourceSession.phase;
     if (!hasFailed || commands.isOpeningSource() || !live.isWanted()) return;
     live.fail();
-    const { requestId } = live.read();
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
-    requests.setError(normalizeAuthoritativeError({ domain: 'liveInputToggle', requestId, message }));
+    setError('liveInputToggle', message, live.read().requestId);
     requestRender('native-capture-fault');
     postStatus();
   }
@@ -357,7 +343,7 @@ export function createStageSession({
 
   const pacing = createProgramPacing({ view, renders, requestFrame, usesTimers: platform === 'win32' });
   const subscriptions = [
-    audioSession.featureRuntime.subscribeObservations(() => featureRate.note(performance.now())),
+    audioSession.featureRuntime.subscribeObservations(telemetry.noteFeatureModel),
     audioSession.subscribeSource(followSource),
     output.subscribeStatus(followOutputStatus),
     output.subscribePresentationDemand((presentationEnabled) => view.change({ presentationEnabled })),
@@ -374,7 +360,7 @@ export function createStageSession({
     },
     registerStructureExportSampleReader: structureExport.register,
     reportStageRender(receipt: FrameReceipt) {
-      renderRate.note(performance.now());
+      telemetry.noteRender();
       const { renderMetadata } = renders.consumeRenderedMetadata();
       const { liveControlVersion = 0, ...report } = receipt;
       const renderedControlsRequestId = commands.proveLiveControls(liveControlVersion);
@@ -400,15 +386,8 @@ export function createStageSession({
       setRuntimeStatus(
         normalizeLiveInputRuntimeStatus(typeof update === 'function' ? update(runtimeStatus) : update),
       )) as LiveInputRuntimeStatusUpdater,
-    handlePerformanceHudSnapshotChange(snapshot: PerformanceHudSnapshot | null) {
-      hudSnapshot = snapshot;
-      postTelemetry({ withAudit: false });
-    },
-    handleAuditSnapshotChange(notice: AuditNotice) {
-      const isNews = notice.enabled !== audit.enabled || notice.snapshot !== audit.snapshot;
-      audit = notice;
-      if (isNews) postTelemetry({ withAudit: true });
-    },
+    handlePerformanceHudSnapshotChange: telemetry.setHudSnapshot,
+    handleAuditSnapshotChange: telemetry.setAudit,
     dispose() {
       for (const unsubscribe of subscriptions) unsubscribe();
       pacing.dispose();

@@ -3,13 +3,8 @@ import {
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
 } from '#shared';
 import type { StructureExportSampleReader } from '../audio/useAudioFeatureRuntime';
+import type { StructureExportResponder } from '../performer/controller/structureExportProducer';
 import type { StageLine } from './stageLine';
-
-/** Makes the answer to a request for a sample of the sound's structure, and says what of it may be handed over. */
-export type StructureExportResponder = (
-  reader: StructureExportSampleReader | null,
-  request: unknown,
-) => Promise<{ readonly response: object; readonly transfer?: readonly object[] }>;
 
 /** Offers the stage's sound to the structure export, while a bootstrap is on the screen. */
 export function createStructureExportProducer({
@@ -45,7 +40,7 @@ export function createStructureExportProducer({
     async answer(request: unknown) {
       const isSamePort = line.watchPort();
       const asked = readSession();
-      const { response, transfer } = await respond(reader, request);
+      const response = await respond(reader, request);
       const session = readSession();
       if (
         !session ||
@@ -56,7 +51,7 @@ export function createStructureExportProducer({
         return;
       }
       const { sinkSessionId } = session;
-      line.post(STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE, { ...response, sinkSessionId }, transfer);
+      line.post(STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE, { ...response, sinkSessionId });
     },
   };
 }
