@@ -1,15 +1,23 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { openTessel, type TesselApp, until } from './tesselApp';
+import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
 declare const newest: { status: OutputStatus | null };
+declare const __tesselOutputMetrics: {
+  authoritativeLiveDebugSnapshot: { appliedRequestIds: Record<string, number> };
+};
 
 /** A stage that a crowded processor draws comes late. */
 const PATIENCE_MS = 120_000;
 
+let display: VirtualDisplay;
 let tessel: TesselApp;
-afterEach(() => tessel?.quit());
+afterEach(async () => {
+  await tessel?.quit();
+  display?.close();
+});
 
 const liveButton = () => tessel.page.getByTestId('source-live-button');
 const mode = (name: 'Listen' | 'Perform') => tessel.page.getByRole('button', { name, exact: true });
@@ -34,42 +42,70 @@ const followOutput = () =>
 const readHelper = () =>
   tessel.page.evaluate(() => newest.status?.diagnostics?.helperDemand?.actualPid ?? null);
 
-const seeProgram = () =>
+const readApplied = () =>
+  tessel.page.evaluate(() => __tesselOutputMetrics.authoritativeLiveDebugSnapshot.appliedRequestIds);
+const isAsking = () => tessel.page.locator('tessel-shell').count();
+
+/** The program's own background, which only the stage can have drawn. */
+const seeBackground = () =>
   until(
-    'the program shines in the preview',
+    'the program in the preview has the chosen background',
     () =>
       tessel.page.evaluate(() => {
-        const sample = new OffscreenCanvas(64, 36).getContext('2d')!;
-        sample.drawImage(document.querySelector('canvas')!, 0, 0, 64, 36);
-        const { data } = sample.getImageData(0, 0, 64, 36);
-        return data.some((value, index) => index % 4 < 3 && value > 60);
+        const corner = new OffscreenCanvas(1, 1).getContext('2d')!;
+        corner.drawImage(document.querySelector('canvas')!, 8, 8, 1, 1, 0, 0, 1, 1);
+        const [red, , blue] = corner.getImageData(0, 0, 1, 1).data;
+        return blue! > red! + 40;
       }),
     PATIENCE_MS,
   );
 
-test('a performer goes live, ends the show only by two clicks, and gets it back when the helper is killed', async () => {
+test('a performer leads a show, ends it only on purpose, and gets it back when its helper is killed', async () => {
+  display = await openVirtualDisplay({ width: 1100, height: 700 });
   tessel = await openTessel({
-    env: { TESSEL_PLATFORM: 'darwin' },
+    env: { ...display.env, TESSEL_PLATFORM: 'darwin' },
     browserFlags: ['--use-fake-device-for-media-stream'],
   });
   const { page } = tessel;
   await followOutput();
   await mode('Perform').click();
+  await page.getByTestId('performer-input-slot').click();
+  await page.getByText('Fake Audio Input 1').click();
+  await page.getByTestId('performer-output-slot').click();
+  expect(await page.getByTestId('performer-output-screen-select').innerText()).toBe('No other display');
+  await page.getByTestId('performer-output-resolution-select').selectOption('720p');
+  await page.getByTestId('performer-output-syphon-toggle').click();
   await seeLiveButton('Go live');
   await liveButton().click();
   await seeLiveButton('Stop');
-  await seeProgram();
+  await until(
+    'the output is live',
+    () => page.getByLabel(/^Output: Syphon, 1280×720 · (Live|\d+ fps)/).count(),
+    PATIENCE_MS,
+  );
+  expect(await page.getByLabel('Input: Fake Audio Input 1').count()).toBe(1);
   expect(await mode('Listen').isDisabled()).toBe(true);
+
+  await page.evaluate(() => {
+    const detail = { key: 'outputBackgroundColor', value: '#2040c0', persistMode: 'none' };
+    window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
+  });
+  await seeBackground();
+  await page.mouse.move(400, 300);
+  await page.mouse.down();
+  await page.mouse.move(500, 330, { steps: 5 });
+  await page.mouse.up();
+  await until('the stage has followed the camera', async () => (await readApplied()).camera > 0, PATIENCE_MS);
 
   await liveButton().click();
   expect(await liveButton().innerText()).toBe('End show');
   await page.keyboard.press('Escape');
   await seeLiveButton('Stop');
-  await liveButton().dblclick();
-  await seeLiveButton('Go live');
+  display.xdotool('key', 'alt+F4');
+  await until('closing asks first', isAsking);
+  display.xdotool('key', 'Escape');
+  await until('the question is gone', async () => !(await isAsking()));
 
-  await liveButton().click();
-  await seeLiveButton('Stop');
   const first = await readHelper();
   process.kill(first!, 'SIGKILL');
   await until(
@@ -78,13 +114,13 @@ test('a performer goes live, ends the show only by two clicks, and gets it back 
     PATIENCE_MS,
   );
   await seeLiveButton('Stop');
-  await seeProgram();
+  await seeBackground();
 
-  await page.reload();
-  await followOutput();
-  await mode('Perform').waitFor();
-  expect(await liveButton().count()).toBe(0);
-  await until('the show has ended with its page', async () => (await readHelper()) === null, PATIENCE_MS);
+  await liveButton().dblclick();
+  await seeLiveButton('Go live');
+  await mode('Listen').click();
+  await page.getByTestId('source-pill').waitFor();
+  await until('the helper has ended with the show', async () => (await readHelper()) === null, PATIENCE_MS);
 }, 600_000);
 
 test('where there are no shows, nobody is offered one', async () => {

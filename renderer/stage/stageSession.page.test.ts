@@ -143,7 +143,7 @@ test('what has been commanded is done once, however much came since and however 
   expect(show.status()).toMatchObject({ phase: 'live', recoveryEpoch: 1, liveInputActive: true });
 });
 
-test('a replayed bootstrap leaves the picture alone, a new one replaces it', async () => {
+test('a replayed bootstrap leaves the show alone, a new one replaces it', async () => {
   const cameraIntent = {
     mode: 'explicit',
     pose: { position: { x: 9, y: 0, z: 0 }, target: { x: 0, y: 0, z: 0 }, up: { x: 0, y: 1, z: 0 }, fov: 50 },
@@ -155,10 +155,15 @@ test('a replayed bootstrap leaves the picture alone, a new one replaces it', asy
   await until(() => show.status()?.bootstrapEpoch === 2 && show.status()?.authoritativeReady);
   expect(stage.view.read().cameraIntent).toEqual(cameraIntent);
   expect(stage.controlsRef.current.densityGain).toBe(0.3);
-  show.bootstrap({ controls: { densityGain: 0.6 } });
+  const requestedLiveInputSelection = { deviceId: 'mixer', deviceLabel: 'Mixer', liveInputKind: 'live' };
+  show.bootstrap({
+    controls: { densityGain: 0.6 },
+    liveInput: { desiredActive: false, requestedLiveInputSelection },
+  });
   await until(() => show.status()?.bootstrapEpoch === 3 && show.status()?.authoritativeReady);
   expect(stage.view.read().cameraIntent).toEqual({ mode: 'automatic' });
   expect(stage.controlsRef.current.densityGain).toBe(0.6);
+  expect(show.status()?.canonicalLive.settledSelection).toMatchObject({ deviceId: 'mixer' });
 });
 
 test('shaders that do not compile keep the stage from getting ready, and the operator reads why', async () => {

@@ -245,6 +245,9 @@ export function createStageSession({
       live.reset(selection);
       requests.setError(null);
     } else {
+      // The operator may have chosen another source before anybody could be told. One that runs goes on.
+      if (payload.replay !== true && live.read().phase === 'idle')
+        live.changeSelections({ requestedSelection: selection, settledSelection: selection });
       live.renewProof(nextLiveControlVersion);
       commands.renewProof();
     }
