@@ -61,7 +61,11 @@ declare class URL {
 }
 declare const performance: { now(): number };
 declare const console: Record<'debug' | 'error' | 'info' | 'log' | 'warn', (...values: unknown[]) => void>;
-declare const crypto: { randomUUID(): string };
+declare const crypto: {
+  randomUUID(): string;
+  /** Missing in a page that isn't secure. */
+  readonly subtle?: { digest(algorithm: 'SHA-256', data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> };
+};
 declare function setTimeout(callback: () => void, delayMs?: number): number;
 declare function clearTimeout(timer: number | undefined): void;
 declare function setInterval(callback: () => void, delayMs?: number): number;

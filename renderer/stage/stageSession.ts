@@ -12,6 +12,7 @@ import {
   type AcousticModelAck,
   type AcousticModelSubscription,
   createCanonicalAuthoritativeStatus,
+  createStructureExportSampleResponder,
   normalizeAuthoritativeError,
   normalizeCanonicalLiveSelection,
   OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
@@ -33,10 +34,7 @@ import {
 } from '#shared';
 import { getAudioSession } from '../audio/getAudioSession';
 import type { AudioSession } from '../audio/session/audioSession';
-import {
-  answerNoFrame,
-  type StructureExportResponder,
-} from '../performer/controller/structureExportProducer';
+import type { StructureExportResponder } from '../performer/controller/structureExportProducer';
 import { dispatchControlsChange } from '../state/controlsEvents';
 import type { FrameReceipt } from '../visualizer/loop/frameReceipt';
 import type { LiveInputRuntimeStatusUpdater } from '../visualizer/loop/liveInputStatusSync';
@@ -101,7 +99,7 @@ export function createStageSession({
   sink,
   renderer,
   audioSession = getAudioSession(),
-  respondStructureExportSample = answerNoFrame,
+  respondStructureExportSample = createStructureExportSampleResponder().respond,
 }: StageSessionOptions) {
   const controlsRef: { current: ControlValues } = { current: getDefaultControlValues() };
   const liveControlSignalRef = { current: { version: 0 } };

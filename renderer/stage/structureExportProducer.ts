@@ -1,4 +1,5 @@
 import {
+  collectStructureExportResponseTransfer,
   STRUCTURE_EXPORT_PRODUCER_REGISTRATION_MESSAGE_TYPE,
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
 } from '#shared';
@@ -51,7 +52,11 @@ export function createStructureExportProducer({
         return;
       }
       const { sinkSessionId } = session;
-      line.post(STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE, { ...response, sinkSessionId });
+      line.post(
+        STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
+        { ...response, sinkSessionId },
+        collectStructureExportResponseTransfer(response),
+      );
     },
   };
 }

@@ -1,1 +1,6 @@
 export * from './normalizeStructureExportConfig';
+export * from './structureExportMaterial';
+export * from './structureExportPayload';
+export * from './structureExportProjector';
+export * from './structureExportResponder';
+export * from './structureExportSchema';

@@ -283,7 +283,9 @@ export function createOutputHelperProxy({
         sourceBridge.handleSourceMessageFromHelper(message.message);
         break;
       case types.structureExportMessage:
-        onStructureExportMessage?.(message.message ?? null);
+        // The main window's own line has told its messages already.
+        if (!isRecord(message.message) || message.message.producerRole !== 'local')
+          onStructureExportMessage?.(message.message ?? null);
         break;
     }
   }

@@ -1,5 +1,6 @@
 import { PROGRAM_MONITOR_CHANNELS, resolveDesktopPerformUnavailableReason } from '#shared';
 import type { AppWindow, ChannelRegistry, Shell } from '#shell';
+import { createOscStructureExportRuntime } from '../../automation/structureExport/createOscStructureExportRuntime';
 import { createPowerMonitorRuntime, readOrchestrationPhase } from '../../life/powerMonitorRuntime';
 import { createPowerSaveBlockerRuntime } from '../../life/powerSaveBlockerRuntime';
 import { pushTo } from '../../rules/serveContract';
@@ -52,6 +53,7 @@ export function installProgramOutput({
       appEntryPath: process.argv[1] ?? null,
       env: process.env,
       performUnavailableReason: resolveDesktopPerformUnavailableReason({ platform, env: process.env }),
+      createStructureExport: createOscStructureExportRuntime,
       createProgramMonitor: (line) =>
         createProgramMonitorHost({
           ...line,

@@ -6,6 +6,7 @@ import {
   type AcousticModelSubscription,
   type AcousticStreamMessage,
   type AuthoritativeCommandDomain,
+  collectStructureExportResponseTransfer,
   notifyMirrorObserver,
   OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
   OUTPUT_AUTHORITATIVE_COMMAND_MESSAGE_TYPE,
@@ -16,7 +17,6 @@ import {
   type PortMessage,
   type ReportedAuthoritativeStatus,
   readCount,
-  readRecord,
   STAGE_RENDERED_MESSAGE_TYPE,
   STRUCTURE_EXPORT_PRODUCER_REGISTRATION_MESSAGE_TYPE,
   STRUCTURE_EXPORT_SAMPLE_REQUEST_MESSAGE_TYPE,
@@ -107,14 +107,6 @@ function createAudience<Values extends readonly unknown[]>() {
       for (const listener of [...listeners]) notifyMirrorObserver(listener, ...values);
     },
   };
-}
-
-/** An export's sample hands over its buffer, which nobody needs here any more. */
-function collectStructureExportResponseTransfer(response: object): readonly object[] {
-  const { kind, state } = response as { kind?: unknown; state?: unknown };
-  const payload = kind === 'sample' ? readRecord(state)?.payload : null;
-  const buffer = ArrayBuffer.isView(payload) ? payload.buffer : payload;
-  return buffer instanceof ArrayBuffer && buffer.byteLength > 0 ? [buffer] : [];
 }
 
 export function createOutputAuthoritativeDriver<Receiver extends AcousticModelReceiver>({

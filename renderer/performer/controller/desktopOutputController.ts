@@ -1,5 +1,10 @@
 import { type CameraIntentStore, normalizeCameraIntent } from '#engine';
-import { normalizeProgramOutputSelection, type OutputBridge, type OutputDisplayRecord } from '#shared';
+import {
+  createStructureExportSampleResponder,
+  normalizeProgramOutputSelection,
+  type OutputBridge,
+  type OutputDisplayRecord,
+} from '#shared';
 import {
   type AcousticExternalFrame,
   type AcousticMirror,
@@ -51,11 +56,7 @@ import {
 } from './outputState';
 import { createOutputStatusMirror } from './outputStatusMirror';
 import { createReactiveState } from './reactiveState';
-import {
-  answerNoFrame,
-  createStructureExportProducer,
-  type StructureExportResponder,
-} from './structureExportProducer';
+import { createStructureExportProducer, type StructureExportResponder } from './structureExportProducer';
 
 /**
  * The main window's lead over outputs and shows, in Listen as in Perform. Whoever shows something of it reads the
@@ -89,7 +90,7 @@ export function createDesktopOutputController({
   previewCanvasId = null,
   outputApi = null,
   platform = null,
-  respondStructureExportSample = answerNoFrame,
+  respondStructureExportSample = createStructureExportSampleResponder().respond,
 }: DesktopOutputControllerOptions): DesktopOutputController {
   const readControls = () => controlsStore.getSnapshot().controlsState;
   const state = createReactiveState(createOutputControllerState(readControls()));

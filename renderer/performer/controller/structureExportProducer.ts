@@ -1,4 +1,3 @@
-import { readRecord } from '#shared';
 import type { StructureExportSampleReader } from '../../audio/useAudioFeatureRuntime';
 import type { OutputAuthoritativeDriver } from '../commands/outputAuthoritativeDriver';
 
@@ -7,11 +6,6 @@ export type StructureExportResponder = (
   reader: StructureExportSampleReader | null,
   request: unknown,
 ) => Promise<object>;
-
-export const answerNoFrame: StructureExportResponder = async (_reader, request) => {
-  const { producerSessionId = null, requestId = null } = readRecord(request) ?? {};
-  return { producerSessionId, requestId, kind: 'no-frame' };
-};
 
 /** Offers this window's sound to the structure export, while there is somebody who can read it. */
 export function createStructureExportProducer({
