@@ -54,8 +54,11 @@ export interface Application extends Events<AppEvents> {
   quit(): void;
   /** Ends now, asking nobody; the browser follows by itself. */
   exit(code?: number): void;
-  /** Once this process has ended, the application starts again with exactly these arguments. */
-  relaunch(options?: { readonly args?: readonly string[] }): void;
+  /**
+   * Once this process has ended, the application starts again with exactly these arguments; another program, such as a
+   * newer one in the same place, when one is named.
+   */
+  relaunch(options?: { readonly args?: readonly string[]; readonly program?: string }): void;
   /** Every process of the application: this one, the browser's, and the utilities. */
   getProcesses(): Promise<readonly ProcessMetrics[]>;
 }

@@ -39,27 +39,35 @@ export interface ReleaseFacts {
   readonly gitSha?: string;
   readonly installer?: Buffer;
   readonly origin?: string;
+  readonly platform?: 'linux' | 'macos';
 }
 
-/** A release for Linux with everything that lies beside it on the server, by address. */
+const PLATFORMS = {
+  linux: { architecture: 'x64', type: 'appimage', ending: 'AppImage', feed: 'latest-linux.yml' },
+  macos: { architecture: 'arm64', type: 'zip', ending: 'zip', feed: 'latest-mac.yml' },
+};
+
+/** A release with everything that lies beside it on the server, by address. */
 export function createRelease({
   version,
   buildId,
   gitSha = 'b'.repeat(40),
   installer = Buffer.from(`installer of ${version}`),
   origin = DESKTOP_RELEASE_METADATA_ORIGIN,
+  platform = 'linux',
 }: ReleaseFacts) {
-  const feedUrl = `${origin}/desktop/stable/feeds/linux/x64/${buildId}/`;
+  const { architecture, type, ending, feed: feedName } = PLATFORMS[platform];
+  const feedUrl = `${origin}/desktop/stable/feeds/${platform}/${architecture}/${buildId}/`;
   const artifact = {
-    url: `${feedUrl}Tessel-${version}.AppImage`,
-    type: 'appimage',
+    url: `${feedUrl}Tessel-${version}.${ending}`,
+    type,
     sha512: createHash('sha512').update(installer).digest('base64'),
     size: installer.length,
   };
-  const identity = { version, platform: 'linux', architecture: 'x64' };
+  const identity = { version, platform, architecture };
   const releaseDate = '2026-05-01T00:00:00.000Z';
   const feed = Buffer.from(JSON.stringify({ ...identity, releaseDate, files: [artifact] }));
-  const channelFile = { url: `${feedUrl}latest-linux.yml`, sha256: sha256(feed), size: feed.length };
+  const channelFile = { url: `${feedUrl}${feedName}`, sha256: sha256(feed), size: feed.length };
   const target = sealTarget({
     ...identity,
     provider: 'generic',
@@ -74,11 +82,11 @@ export function createRelease({
     releaseNotes: ['Brighter caustics.'],
     artifacts: [
       {
-        platform: 'linux',
-        architecture: 'x64',
-        type: 'appimage',
+        platform,
+        architecture,
+        type,
         sha256: digest,
-        url: `${origin}/desktop/stable/linux/x64/${version}/sha256-${digest}/Tessel.AppImage`,
+        url: `${origin}/desktop/stable/${platform}/${architecture}/${version}/sha256-${digest}/Tessel.${ending}`,
       },
     ],
     provenance: { gitSha, buildId },

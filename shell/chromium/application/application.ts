@@ -46,7 +46,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
   let isFinishing = false;
   let wasToldToQuit = false;
   let releaseLock: (() => void) | null = null;
-  let relaunchArgs: readonly string[] | null = null;
+  let next: { readonly program: string; readonly args: readonly string[] } | null = null;
 
   // Without windows nothing else would keep the process running, and only `quit` and `exit` may end it.
   const keepAlive = setInterval(() => {}, 2 ** 30);
@@ -77,10 +77,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     clearInterval(keepAlive);
     releaseLock?.();
     options.leave();
-    if (relaunchArgs) {
-      const args = [...process.execArgv, process.argv[1]!, ...relaunchArgs];
-      spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
-    }
+    if (next) spawn(next.program, next.args, { detached: true, stdio: 'ignore' }).unref();
     process.exit(code);
   }
 
@@ -134,8 +131,10 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
       setImmediate(quit);
     },
     exit,
-    relaunch({ args = process.argv.slice(2) } = {}) {
-      relaunchArgs = args;
+    relaunch({ args = process.argv.slice(2), program } = {}) {
+      next = program
+        ? { program, args }
+        : { program: process.execPath, args: [...process.execArgv, process.argv[1]!, ...args] };
     },
     getProcesses: options.processes,
   };
