@@ -64,3 +64,17 @@ test('once let through, a quit passes without a question', async () => {
   await requestQuit();
   expect(log).toEqual(['ended']);
 });
+
+test('while admissions are locked no quit begins, but one that is let through ends it', async () => {
+  const { sequence, requestQuit, log } = runningApplication();
+  const unlock = sequence.lockAdmissions();
+  expect(sequence.isQuitting()).toBe(true);
+  await requestQuit();
+  expect(log).toEqual(['held']);
+  unlock();
+  expect(sequence.isQuitting()).toBe(false);
+  sequence.lockAdmissions();
+  sequence.letThrough();
+  await requestQuit();
+  expect(log).toEqual(['held', 'ended']);
+});

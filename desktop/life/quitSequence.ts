@@ -11,6 +11,8 @@ export interface QuitSequence {
   begin(): Promise<void>;
   /** From now on every quit and every close passes at once. */
   letThrough(): void;
+  /** Holds everything as it is: no quit begins and nothing new starts, until the operation that this gives is called. */
+  lockAdmissions(): () => void;
   /** Whether quits and closes pass at once. */
   isThrough(): boolean;
   /** Whether the application is on its way out, so that nothing new may be started. */
@@ -30,6 +32,7 @@ export function createQuitSequence({
 }: QuitSequenceOptions): QuitSequence {
   let sequence: Promise<void> | null = null;
   let through = false;
+  let isLocked = false;
 
   async function run() {
     try {
@@ -50,14 +53,20 @@ export function createQuitSequence({
     async handleBeforeQuit(event) {
       if (through) return;
       event.preventDefault();
-      if (sequence) return;
+      if (sequence || isLocked) return;
       if (await confirmEnd('quit')) await begin();
     },
     begin,
     letThrough() {
       through = true;
     },
+    lockAdmissions() {
+      isLocked = true;
+      return () => {
+        isLocked = false;
+      };
+    },
     isThrough: () => through,
-    isQuitting: () => through || sequence !== null,
+    isQuitting: () => through || isLocked || sequence !== null,
   };
 }

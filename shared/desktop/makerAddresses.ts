@@ -11,6 +11,9 @@ export const MAKER_ADDRESSES = {
   api: 'https://api.tessel.example',
 } as const;
 
+/** Where people find an installer by hand. */
+export const DOWNLOAD_PAGE_ADDRESS = `${MAKER_ADDRESSES.site}/download`;
+
 /** Outside sites on which the maker has pages that the interface links to. */
 export const OUTSIDE_ADDRESSES = {
   sourceCode: 'https://github.com',

@@ -1,0 +1,468 @@
+import type {
+  DesktopPublicConfig,
+  DesktopUpdateInstallerKind,
+  DesktopUpdatePhase,
+  DesktopUpdateRestartResult,
+  DesktopUpdateStatus,
+  ManualDownloadResult,
+  UpdateDownloadProgress,
+  UpdateOperations,
+} from '#shared';
+import { DOWNLOAD_PAGE_ADDRESS } from '#shared';
+import type { ExternalUrlDecision } from '../rules/allowedExternalUrl';
+import type { UpdateReconciliation } from './attemptRecord';
+import { createFailure, readFailureCode } from './codedFailure';
+import type { DesktopUpdateInstallCoordinator } from './installCoordinator';
+import type { UpdateWorkSafetyOwner } from './outputSafety';
+import type { DesktopUpdateReadyRecord, UpdateInstallHooks } from './readyRecord';
+import { canonicalDocumentBytes } from './release/metadataDocument';
+import { sha256 } from './release/metadataSignatures';
+import type { ManualArtifact } from './release/nativeCatalog';
+import type { NativeTargetDescriptor } from './release/nativeTarget';
+import type { CatalogRelease, DesktopUpdateCatalog, VerifiedReleaseCatalog } from './release/releaseCatalog';
+import { CLOCK_SKEW_MS } from './release/trustStore';
+import type { DesktopUpdateTransport, UpdateTransportOptions } from './transport/updateTransport';
+import { type DesktopUpdateSelection, NATIVE_INSTALLERS, selectDesktopUpdate } from './updateSelection';
+
+/** The one owner of update work. It never installs by itself, and does nothing that could disturb a show. */
+export interface DesktopUpdateRuntime
+  extends UpdateInstallHooks,
+    Pick<UpdateOperations, 'checkNow' | 'restartToUpdate' | 'openManualDownload'> {
+  getStatus(): DesktopUpdateStatus;
+  subscribe(listener: (status: DesktopUpdateStatus) => void): () => void;
+  start(options?: {
+    readonly suppressAutomaticNativeWork?: boolean;
+    readonly reconciliation?: UpdateReconciliation;
+  }): Promise<DesktopUpdateStatus>;
+  onResume(): Promise<DesktopUpdateStatus>;
+  cancelDownload(): DesktopUpdateStatus;
+  reportInstallFailure(): void;
+  dispose(): Promise<void>;
+}
+
+export interface UpdateRuntimeOptions {
+  readonly build: Pick<DesktopPublicConfig, 'appVersion' | 'buildId' | 'gitSha' | 'platform'>;
+  readonly installerKind: DesktopUpdateInstallerKind;
+  /** Null: this build has none, and never asks. */
+  readonly catalog: DesktopUpdateCatalog | null;
+  createTransport(
+    options: Pick<
+      UpdateTransportOptions,
+      'target' | 'installerKind' | 'isCurrent' | 'onProgress' | 'onError'
+    >,
+  ): Promise<DesktopUpdateTransport>;
+  readonly outputSafety: UpdateWorkSafetyOwner;
+  readonly installCoordinator: Pick<
+    DesktopUpdateInstallCoordinator,
+    'isLocked' | 'hasInvoked' | 'restartToUpdate'
+  >;
+  openExternal(address: string): Promise<ExternalUrlDecision>;
+  now?(): number;
+  readonly setIntervalImpl?: typeof setInterval;
+  readonly clearIntervalImpl?: typeof clearInterval;
+}
+
+const SIX_HOURS = 21_600_000;
+
+/** The installers that people of a platform would take, the best first. */
+const MANUAL_PREFERENCES: Readonly<Record<string, readonly ManualArtifact['type'][]>> = {
+  darwin: ['dmg', 'zip'],
+  win32: ['exe'],
+  linux: ['appimage', 'deb'],
+};
+
+type CheckTrigger = 'startup' | 'periodic' | 'resume' | 'safety' | 'explicit' | 'post-download' | 'install';
+const TRIGGERS_WITHOUT_DOWNLOAD: readonly CheckTrigger[] = ['post-download', 'install'];
+
+export function createDesktopUpdateRuntime({
+  build,
+  installerKind,
+  catalog,
+  createTransport,
+  outputSafety,
+  installCoordinator,
+  openExternal,
+  now = Date.now,
+  setIntervalImpl = setInterval,
+  clearIntervalImpl = clearInterval,
+}: UpdateRuntimeOptions): DesktopUpdateRuntime {
+  const currentVersion = build.appVersion || '0.0.0';
+  const { buildId, gitSha } = build;
+  const { isLocked, hasInvoked } = installCoordinator;
+  const listeners = new Set<(status: DesktopUpdateStatus) => void>();
+
+  let phase: DesktopUpdatePhase = catalog ? 'idle' : 'unconfigured';
+  let error: string | null = null;
+  let progress: UpdateDownloadProgress | null = null;
+  let safe = outputSafety.getUpdateWorkSafe();
+  let cached: VerifiedReleaseCatalog | null = null;
+  let lastSuccessMs: number | null = null;
+  let selection: DesktopUpdateSelection | null = null;
+  let target: NativeTargetDescriptor | null = null;
+  let ready: DesktopUpdateReadyRecord | null = null;
+
+  /** Rises whenever what was downloaded, or is on its way, is no longer wanted. */
+  let generation = 0;
+  let transport: DesktopUpdateTransport | null = null;
+  let transfer: AbortController | null = null;
+  let retirement: Promise<void> = Promise.resolve();
+  let isUndrained = false;
+  let checking: Promise<DesktopUpdateStatus> | null = null;
+  let checkCancellation: AbortController | null = null;
+
+  let cancelledTarget: string | null = null;
+  let queuedTarget: string | null = null;
+  let suppressAutomaticNativeWork = false;
+  let installRecoveryRequired = false;
+  let starting: Promise<DesktopUpdateStatus> | null = null;
+  let disposal: Promise<void> | null = null;
+  let timer: NodeJS.Timeout | undefined;
+  let stopFollowingSafety = () => {};
+
+  const isExpired = () => cached !== null && now() >= Date.parse(cached.authorization.expiresAt);
+
+  function getStatus(): DesktopUpdateStatus {
+    const selected = selection?.selected ?? null;
+    return Object.freeze({
+      provider: 'release-catalog',
+      phase,
+      configured: catalog !== null,
+      currentVersion,
+      buildId,
+      gitSha,
+      installerKind,
+      deliveryKind: target ? 'native' : 'manual',
+      latestVersion: selection?.latest?.version ?? null,
+      selectedVersion: selected?.version ?? null,
+      update: selected && {
+        version: selected.version,
+        releaseNotes: selected.releaseNotes,
+        publishedAt: selected.publishedAt,
+      },
+      checkedAt: lastSuccessMs === null ? null : new Date(lastSuccessMs).toISOString(),
+      installRecoveryRequired,
+      blockedReason: error ?? selection?.blockedReason ?? (safe ? null : 'output-active'),
+      error,
+      stale: isExpired(),
+      progress,
+      canCancel: (transfer !== null || phase === 'waiting-for-safe-output') && !isLocked(),
+      canRestart: ready !== null && safe && !isExpired() && !isLocked(),
+    });
+  }
+
+  function publish() {
+    const status = getStatus();
+    for (const listener of [...listeners]) listener(status);
+    return status;
+  }
+
+  function fail(code: string) {
+    retire();
+    phase = 'error';
+    error = code;
+  }
+
+  /** Gives up what was downloaded, or is on its way. */
+  function retire() {
+    if (isLocked() || hasInvoked()) return;
+    generation++;
+    ready = null;
+    progress = null;
+    transfer?.abort();
+    transfer = null;
+    if (transport) retireTransport(transport);
+    transport = null;
+  }
+
+  function retireTransport(old: DesktopUpdateTransport) {
+    old.cancel();
+    retirement = retirement.then(old.dispose).catch(() => {
+      isUndrained = true;
+    });
+    return retirement;
+  }
+
+  // ------------------------------------------------------------------------------------------------------- checks
+
+  function requestCheck(trigger: CheckTrigger): Promise<DesktopUpdateStatus> {
+    if (!catalog || disposal || isLocked()) return Promise.resolve(getStatus());
+    if (trigger === 'explicit') {
+      cancelledTarget = null;
+      suppressAutomaticNativeWork = false;
+    }
+    checking ??= runCheck(catalog, !TRIGGERS_WITHOUT_DOWNLOAD.includes(trigger));
+    return checking;
+  }
+
+  async function runCheck({ check }: DesktopUpdateCatalog, allowsDownload: boolean) {
+    if (!transfer) phase = 'checking';
+    error = null;
+    publish();
+    checkCancellation = new AbortController();
+    try {
+      const result = await check({ signal: checkCancellation.signal });
+      if (!disposal && !isLocked()) {
+        cached = result;
+        lastSuccessMs = now();
+        selectCached(result);
+        if (allowsDownload) downloadSelected();
+      }
+    } catch {
+      if (!disposal) fail('update-check-failed');
+    }
+    checking = null;
+    return disposal ? getStatus() : publish();
+  }
+
+  function selectCached({ releases, authorization }: VerifiedReleaseCatalog) {
+    const { revision, verifiedAt, disabledNativeTargetIds } = authorization;
+    const next = selectDesktopUpdate({ releases, currentVersion, installerKind, disabledNativeTargetIds });
+    selection = next;
+    if (next.nativeTarget?.targetId !== target?.targetId) {
+      retire();
+      cancelledTarget = null;
+      queuedTarget = null;
+    }
+    target = next.nativeTarget;
+    if (ready) ready = Object.freeze({ ...ready, acceptedIndexRevision: revision, verifiedAt });
+    if (ready) phase = 'ready-to-install';
+    else if (!transfer) phase = next.phase;
+  }
+
+  /** Whether the maker has allowed the selected installer only just now. */
+  function isAuthorized() {
+    if (!cached || !target) return false;
+    const { issuedAt, expiresAt, verifiedAt, disabledNativeTargetIds } = cached.authorization;
+    const time = now();
+    return (
+      time >= Date.parse(issuedAt) - CLOCK_SKEW_MS &&
+      time < Date.parse(expiresAt) &&
+      Math.abs(time - Date.parse(verifiedAt)) <= CLOCK_SKEW_MS &&
+      !disabledNativeTargetIds.includes(target.targetId)
+    );
+  }
+
+  // ---------------------------------------------------------------------------------------------------- downloads
+
+  function downloadSelected() {
+    const release = selection?.selected;
+    if (disposal || isLocked() || transfer || ready || !release || !target) return;
+    if (!NATIVE_INSTALLERS[installerKind] || suppressAutomaticNativeWork) return;
+    if (target.targetId === cancelledTarget) return;
+    if (!safe) {
+      queuedTarget = target.targetId;
+      phase = 'waiting-for-safe-output';
+      publish();
+      return;
+    }
+    if (!isAuthorized()) return;
+    queuedTarget = null;
+    transfer = new AbortController();
+    phase = 'downloading';
+    error = null;
+    publish();
+    runDownload(transfer, release, target);
+  }
+
+  async function runDownload(own: AbortController, release: CatalogRelease, wanted: NativeTargetDescriptor) {
+    const ownGeneration = generation;
+    const isCurrent = () => !disposal && generation === ownGeneration && target?.targetId === wanted.targetId;
+    const isWanted = () => isCurrent() && safe;
+    try {
+      const bound = await stage(own, release, wanted, { generation, isCurrent, isWanted });
+      if (bound) {
+        ready = bound;
+        installRecoveryRequired = false;
+        phase = 'ready-to-install';
+        progress = null;
+        error = null;
+      }
+    } catch (failure) {
+      const isStuck = readFailureCode(failure) === 'update-transport-undrained';
+      if (isCurrent()) fail(isStuck ? 'update-transport-undrained' : 'update-download-failed');
+    }
+    if (transfer === own) transfer = null;
+    if (!disposal) publish();
+  }
+
+  /** Everything between the wish for an installer and one that is ready; null when the wish has passed. */
+  async function stage(
+    own: AbortController,
+    release: CatalogRelease,
+    wanted: NativeTargetDescriptor,
+    wish: { readonly generation: number; isCurrent(): boolean; isWanted(): boolean },
+  ): Promise<DesktopUpdateReadyRecord | null> {
+    const { isCurrent, isWanted } = wish;
+    await retirement;
+    if (isUndrained) throw createFailure('update-transport-undrained');
+    if (!isWanted()) return null;
+    const made = await createTransport({
+      target: wanted,
+      installerKind,
+      isCurrent,
+      onProgress(value) {
+        if (!isCurrent() || transfer !== own) return;
+        progress = value;
+        publish();
+      },
+      onError() {
+        if (!isCurrent() || hasInvoked()) return;
+        fail('update-download-failed');
+        publish();
+      },
+    });
+    if (!isWanted()) {
+      await retireTransport(made);
+      return null;
+    }
+    transport = made;
+    await made.check();
+    if (!isWanted()) return null;
+    const handle = await made.download({ signal: own.signal });
+    if (!isWanted()) return null;
+
+    phase = 'verifying';
+    publish();
+    await checking;
+    if (!isCurrent()) return null;
+    await requestCheck('post-download');
+    if (!isWanted() || !isAuthorized()) return null;
+    if (made.captureReady() !== handle || !handle.validateSync()) throw createFailure('update-stage-changed');
+    const { revision, verifiedAt } = cached!.authorization;
+    return Object.freeze({
+      generation: wish.generation,
+      targetId: wanted.targetId,
+      descriptorHash: sha256(canonicalDocumentBytes(wanted)),
+      acceptedIndexRevision: revision,
+      verifiedAt,
+      source: { version: currentVersion, gitSha, buildId },
+      target: { version: release.version, ...release.provenance! },
+      handle,
+    });
+  }
+
+  function followSafety() {
+    const next = outputSafety.getUpdateWorkSafe();
+    if (next === safe) return;
+    safe = next;
+    if (!isLocked()) {
+      if (!safe && transfer) {
+        retire();
+        queuedTarget = target!.targetId;
+        phase = 'waiting-for-safe-output';
+      } else if (safe && queuedTarget && queuedTarget === target?.targetId) requestCheck('safety');
+    }
+    publish();
+  }
+
+  // ------------------------------------------------------------------------------------------------ what people do
+
+  function findManualDownload() {
+    const release = selection?.selected ?? selection?.latest;
+    const types: readonly string[] =
+      installerKind === 'deb' ? ['deb'] : (MANUAL_PREFERENCES[build.platform] ?? MANUAL_PREFERENCES.linux!);
+    const artifacts = types.map((type) => release?.artifacts.find((artifact) => artifact.type === type));
+    return artifacts.find(Boolean)?.url ?? (installRecoveryRequired ? DOWNLOAD_PAGE_ADDRESS : null);
+  }
+
+  async function openManualDownload(): Promise<ManualDownloadResult> {
+    const address = findManualDownload();
+    if (!address) return { ok: false, reason: 'download-unavailable' };
+    const { ok, reason } = await openExternal(address);
+    if (!ok) throw new Error(`External URL blocked: ${reason}`);
+    return { ok, reason: null };
+  }
+
+  function cancelDownload() {
+    if (isLocked()) return getStatus();
+    cancelledTarget = target?.targetId ?? null;
+    queuedTarget = null;
+    retire();
+    if (catalog) phase = selection?.phase ?? 'idle';
+    return publish();
+  }
+
+  function reportInstallFailure() {
+    if (disposal) return;
+    suppressAutomaticNativeWork = true;
+    queuedTarget = null;
+    installRecoveryRequired = true;
+    fail('update-install-failed');
+    publish();
+  }
+
+  async function restartToUpdate(): Promise<DesktopUpdateRestartResult> {
+    const result = await installCoordinator.restartToUpdate();
+    if (!result.ok) reportInstallFailure();
+    return result;
+  }
+
+  // --------------------------------------------------------------------------------------------------------- life
+
+  const isCheckDue = () => lastSuccessMs === null || now() - lastSuccessMs >= SIX_HOURS;
+
+  function begin({
+    suppressAutomaticNativeWork: isSuppressed = false,
+    reconciliation,
+  }: Parameters<DesktopUpdateRuntime['start']>[0] = {}) {
+    suppressAutomaticNativeWork = isSuppressed;
+    installRecoveryRequired = isSuppressed && reconciliation?.outcome !== 'arrived';
+    if (!catalog) return Promise.resolve(publish());
+    stopFollowingSafety = outputSafety.subscribeUpdateWorkSafe(followSafety);
+    followSafety();
+    timer = setIntervalImpl(() => requestCheck('periodic'), SIX_HOURS);
+    timer.unref?.();
+    return requestCheck('startup');
+  }
+
+  async function end() {
+    stopFollowingSafety();
+    clearIntervalImpl(timer);
+    retire();
+    listeners.clear();
+    checkCancellation?.abort();
+    await Promise.all([retirement, checking]);
+    if (isUndrained) throw createFailure('update-transport-undrained');
+  }
+
+  return {
+    getStatus,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    start(options) {
+      if (disposal) return Promise.resolve(getStatus());
+      starting ??= begin(options);
+      return starting;
+    },
+    checkNow: () => requestCheck('explicit'),
+    onResume: () => (starting && isCheckDue() ? requestCheck('resume') : Promise.resolve(getStatus())),
+    cancelDownload,
+    restartToUpdate,
+    reportInstallFailure,
+    openManualDownload,
+    getReady: () => ready,
+    async refreshAuthorization() {
+      await requestCheck('install');
+      if (!ready || !isAuthorized()) throw createFailure('update-authorization-unavailable');
+    },
+    validateReady(captured, { final = false } = {}) {
+      const isValid =
+        captured === ready &&
+        captured.generation === generation &&
+        captured.targetId === target?.targetId &&
+        isAuthorized() &&
+        captured.acceptedIndexRevision === cached?.authorization.revision &&
+        transport?.captureReady() === captured.handle &&
+        (final || safe) &&
+        captured.handle.validateSync();
+      if (!isValid) throw createFailure('update-ready-invalid');
+      return true;
+    },
+    dispose() {
+      disposal ??= Promise.resolve().then(end);
+      return disposal;
+    },
+  };
+}
