@@ -16,6 +16,8 @@ import { installProgramOutput, type ProgramOutput } from './output/parent/progra
 import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/authorizedChannelHost';
 import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
 import { installDesktopPermissionHandlers } from './rules/permissions';
+import { installUpdates, type Updates } from './update/installUpdates';
+import { createDesktopUpdateOutputSafety } from './update/outputSafety';
 import { installDesktopClipboardIpc } from './window/clipboardIpc';
 import { createShowEndConfirmation } from './window/confirmShowEnd';
 import { createDesktopMenuTemplate } from './window/desktopMenuTemplate';
@@ -77,6 +79,9 @@ const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWin
 if (!singleInstance.primary) quitSequence.letThrough();
 let parameterAutomation: ParameterAutomationRuntime | null = null;
 let programOutput: ProgramOutput | null = null;
+/** Whether updates may work, whichever output controller says so. */
+const updateSafety = createDesktopUpdateOutputSafety();
+let updates: Updates | null = null;
 
 app.once('ready', () => {
   startDesktopApp().catch(failToStart);
@@ -113,8 +118,20 @@ async function startDesktopApp() {
     channelHost: operatorChannelHost,
     getMainWindow: mainWindow.get,
     isStopping: quitSequence.isQuitting,
+    onController: updateSafety.setOwner,
   });
-  // Then updates, which wait while a show is live.
+  updates = installUpdates({
+    shell,
+    channelHost: operatorChannelHost,
+    programFolder,
+    outputSafety: updateSafety,
+    openExternal: navigationPolicy.openAllowedExternalUrl,
+    quitSequence,
+    async disposeOperations() {
+      await parameterAutomation?.dispose();
+      await programOutput?.dispose();
+    },
+  });
   installMainWindowIpc(operatorChannelHost, {
     getMainWindow: mainWindow.get,
     showEndGuard,
@@ -123,6 +140,7 @@ async function startDesktopApp() {
   });
 
   mainWindow.createWindow();
+  updates.start(programOutput.ensureController);
   shell.setApplicationMenu(
     createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
   );
@@ -141,7 +159,7 @@ function findAppIcon() {
 
 async function disposeAppRuntime() {
   // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
-  await Promise.allSettled([programOutput?.dispose(), parameterAutomation?.dispose()]);
+  await Promise.allSettled([programOutput?.dispose(), updates?.dispose(), parameterAutomation?.dispose()]);
   // What only listens to the desktop ends last.
   singleInstance.dispose();
 }

@@ -2,6 +2,7 @@ import type { ParameterAutomationOperations } from './automation';
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
 import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
+import type { UpdateOperations } from './update';
 
 /**
  * The main window's only way to the main process: the one record that the desktop places in the page, as the
@@ -19,4 +20,5 @@ export interface DesktopApi {
   /** What people see of the program outputs, and the program itself in a canvas. */
   output: OutputBridge & { programMonitor: ProgramMonitor };
   parameterAutomation: ParameterAutomationOperations;
+  updates: UpdateOperations;
 }

@@ -1,6 +1,6 @@
 // The main window's page bridge: what the page may use of the main process, as the global `desktopApi`. Its members
 // keep the order in which people read them; whatever listens is built before the record is exposed.
-import { CLIPBOARD, type DesktopApi, FILES, PARAMETER_AUTOMATION, WINDOW } from '#shared';
+import { CLIPBOARD, type DesktopApi, FILES, PARAMETER_AUTOMATION, UPDATES, WINDOW } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
@@ -19,6 +19,7 @@ const desktopApi = {
   clipboard: connectContract(page, CLIPBOARD),
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
   parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),
+  updates: connectContract(page, UPDATES),
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

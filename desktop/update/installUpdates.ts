@@ -18,8 +18,8 @@ import { NATIVE_INSTALLERS, resolveDesktopUpdateInstallerKind } from './updateSe
 import { parseVersion } from './updateVersions';
 
 export interface Updates {
-  /** Looks for updates from now on, without anybody waiting for it. */
-  start(): void;
+  /** Looks for updates from now on, if this build has any. Only the output can tell when they may work. */
+  start(startOutput: () => Promise<unknown>): void;
   dispose(): Promise<void>;
 }
 
@@ -131,8 +131,9 @@ export function installUpdates(options: UpdatesOptions): Updates {
   shell.powerMonitor.on('resume', runtime.onResume);
 
   return {
-    start() {
+    start(startOutput) {
       const { suppressAutomaticNativeWork } = reconciliation;
+      if (runtime.getStatus().configured) startOutput();
       runtime.start({ suppressAutomaticNativeWork, reconciliation });
     },
     async dispose() {

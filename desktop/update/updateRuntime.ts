@@ -383,7 +383,7 @@ export function createDesktopUpdateRuntime({
   }
 
   function reportInstallFailure() {
-    if (disposal) return;
+    if (disposal || !catalog) return;
     suppressAutomaticNativeWork = true;
     queuedTarget = null;
     installRecoveryRequired = true;

@@ -7,12 +7,14 @@ import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPr
 import { useDesktopOutputController } from '../performer/controller/useDesktopOutputController';
 import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
 import { OperatorShell } from '../performer/shell/OperatorShell';
+import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
 const PREVIEW_CANVAS_ID = 'tessel-preview-canvas';
 const sourcePicker = <SourcePicker />;
+const updateNotice = <DesktopUpdateNotice />;
 
 /** What fills the window: the listener's picture or the performer's show, and the switch between the two. */
 export function MainView() {
@@ -36,6 +38,7 @@ export function MainView() {
     <AuthoritativePerformerAudioProvider appMode={appMode} controller={controller}>
       {appMode === 'performer' ? (
         <OperatorShell
+          brandAccessory={updateNotice}
           canvasId={PREVIEW_CANVAS_ID}
           controller={controller}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
@@ -46,6 +49,7 @@ export function MainView() {
         <VisualizerSceneRoot
           allowUnsupportedShellUi
           cameraIntentStore={cameraIntentStore}
+          controlsBrandAccessory={updateNotice}
           controlsOverlay={sourcePicker}
           diagnosticsHudExtraItems={diagnosticsHudExtraItems}
           onShowUiInFullscreenChange={setShowUiInFullscreen}

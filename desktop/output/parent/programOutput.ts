@@ -17,8 +17,10 @@ import {
 
 /** The program output as the rest of the main process sees it. */
 export interface ProgramOutput {
-  /** Null until a page has asked for it. */
+  /** Null until somebody has asked for it. */
   getController(): ParentOutputRuntime | null;
+  /** Makes it, unless there is one; null once the application is on its way out. */
+  ensureController(): Promise<ParentOutputRuntime | null>;
   dispose(): Promise<void>;
 }
 
@@ -28,6 +30,8 @@ export interface ProgramOutputOptions {
   readonly channelHost: ChannelRegistry;
   getMainWindow(): AppWindow | null;
   isStopping(): boolean;
+  /** Hears of each new controller. */
+  onController?(controller: ParentOutputRuntime): void;
 }
 
 /** Gives the main window its program output, for as long as there is one. */
@@ -36,6 +40,7 @@ export function installProgramOutput({
   channelHost,
   getMainWindow,
   isStopping,
+  onController = () => {},
 }: ProgramOutputOptions): ProgramOutput {
   const { platform, app } = shell;
   const powerSaveBlocker = createPowerSaveBlockerRuntime({ powerSaveBlocker: shell.powerSaveBlocker });
@@ -82,6 +87,7 @@ export function installProgramOutput({
     controller.setOperatorWindow(window);
     // Without its window there is nobody to lead it.
     window?.once('closed', life.dispose);
+    onController(controller);
     return controller;
   }
 
@@ -94,6 +100,7 @@ export function installProgramOutput({
 
   return {
     getController: life.get,
+    ensureController: life.ensure,
     async dispose() {
       await life.dispose();
       powerMonitor.dispose();

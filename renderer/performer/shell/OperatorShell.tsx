@@ -24,12 +24,15 @@ const PERFORMER_OPERATOR_CONTROL_KEYS = ['auditEnabled'];
 export function OperatorShell({
   controller,
   canvasId,
+  brandAccessory,
   topRightOverlay,
   showUiInFullscreen,
   onShowUiInFullscreenChange,
 }: {
   readonly controller: DesktopOutputController;
   readonly canvasId: string;
+  /** Stands beside the settings button. */
+  readonly brandAccessory?: ReactNode;
   readonly topRightOverlay: ReactNode;
   readonly showUiInFullscreen: boolean;
   readonly onShowUiInFullscreenChange: (value: boolean) => void;
@@ -130,6 +133,7 @@ export function OperatorShell({
           <div className="operator-chrome" style={{ zIndex: chrome.isDockOpen ? 'auto' : 59 }}>
             <CameraPoseReaderContext value={poseReader}>
               <ControlsDock
+                brandAccessory={brandAccessory}
                 onOpenChange={chrome.setDockOpen}
                 onShowUiInFullscreenChange={onShowUiInFullscreenChange}
                 operatorControlKeys={PERFORMER_OPERATOR_CONTROL_KEYS}

@@ -1,0 +1,148 @@
+import { type DesktopUpdatePhase, type DesktopUpdateStatus, DOWNLOAD_PAGE_ADDRESS } from '#shared';
+
+/** The notice's own request that is under way. */
+export type UpdateAction = 'check' | 'primary' | 'installer';
+
+export type PrimaryRequest = 'restartToUpdate' | 'cancelDownload' | 'checkNow' | 'openManualDownload';
+
+/** What the notice says about one status. */
+export interface UpdateNoticeModel {
+  readonly phase: DesktopUpdatePhase;
+  readonly isChecking: boolean;
+  readonly hasOffer: boolean;
+  readonly versionLabel: string;
+  readonly controlLabel: string;
+  readonly accessibleName: string;
+  readonly title: string;
+  /** Null: there is nothing to say. */
+  readonly panel: UpdatePanel | null;
+}
+
+export interface UpdatePanel {
+  readonly eyebrow: string;
+  readonly title: string;
+  readonly paragraphs: readonly string[];
+  readonly notes: readonly string[];
+  /** What the main button does; without an offer, people can only try again. */
+  readonly primary: {
+    readonly label: string;
+    readonly request: PrimaryRequest;
+    readonly isEnabled: boolean;
+  } | null;
+}
+
+/** A local error that names its own way out. */
+export const DOWNLOAD_UNAVAILABLE = 'download-unavailable';
+
+const OFFER_PHASES: readonly DesktopUpdatePhase[] = [
+  'available',
+  'manual-only',
+  'waiting-for-safe-output',
+  'downloading',
+  'verifying',
+  'ready-to-install',
+];
+
+const downloadPageText = `Open ${DOWNLOAD_PAGE_ADDRESS.replace('https://', '')} in your browser to get the installer.`;
+
+export const formatUpdateVersionLabel = ({ currentVersion }: DesktopUpdateStatus) =>
+  currentVersion ? `v${currentVersion}` : 'Version';
+
+export function formatUpdateBuildLabel({ buildId, gitSha }: DesktopUpdateStatus): string | null {
+  if (buildId.trim()) return `build ${buildId.trim()}`;
+  return gitSha.trim() ? `sha ${gitSha.trim().slice(0, 7)}` : null;
+}
+
+function describeOffer({ phase, canRestart, deliveryKind }: DesktopUpdateStatus): string {
+  if (phase === 'ready-to-install')
+    return canRestart
+      ? 'Ready when you are. Restart Tessel to install this update.'
+      : "Stop your output when you're ready to restart and install.";
+  if (phase === 'waiting-for-safe-output')
+    return 'Tessel will download this update when your output is stopped.';
+  if (phase === 'downloading') return 'Downloading the update. You can keep using Tessel.';
+  if (phase === 'verifying') return 'Checking the download.';
+  return deliveryKind === 'native'
+    ? 'The update will download when your output is stopped.'
+    : 'Download the new build, quit Tessel, then replace the app.';
+}
+
+function choosePrimary(status: DesktopUpdateStatus): NonNullable<UpdatePanel['primary']> {
+  const { phase, canCancel, canRestart, deliveryKind } = status;
+  const isEnabled = phase !== 'verifying' && (phase !== 'waiting-for-safe-output' || canCancel);
+  if (phase === 'ready-to-install')
+    return { label: 'Restart to update', request: 'restartToUpdate', isEnabled: canRestart };
+  if (canCancel) return { label: 'Cancel download', request: 'cancelDownload', isEnabled };
+  return deliveryKind === 'native'
+    ? { label: 'Download update', request: 'checkNow', isEnabled }
+    : { label: 'Download', request: 'openManualDownload', isEnabled };
+}
+
+export function describeUpdates(
+  status: DesktopUpdateStatus,
+  { localError, pending }: { readonly localError: string | null; readonly pending: UpdateAction | null },
+): UpdateNoticeModel {
+  const { update, installRecoveryRequired: isRecovering, configured } = status;
+  const lacksInstaller = localError === DOWNLOAD_UNAVAILABLE;
+  // An offer whose installer isn't to be had is still one: people get it another way.
+  const hasFailed = localError !== null && !(lacksInstaller && !isRecovering);
+  const phase = hasFailed ? 'error' : status.phase;
+  const offer = OFFER_PHASES.includes(phase) ? update : null;
+  const isChecking = pending === 'check' || phase === 'checking';
+
+  const versionLabel = formatUpdateVersionLabel(status);
+  const identity = [versionLabel, formatUpdateBuildLabel(status)].filter(Boolean).join(' · ');
+  const offersCheck = !isChecking && !offer;
+  let controlLabel = versionLabel;
+  if (isChecking) controlLabel = 'Checking';
+  else if (offer) controlLabel = phase === 'downloading' ? 'Downloading' : 'Update';
+  let accessibleName = `${controlLabel}: ${identity}`;
+  if (isChecking) accessibleName = `Checking for updates: ${identity}`;
+  else if (offersCheck) accessibleName = configured ? `Check for updates: ${identity}` : identity;
+
+  let panel: UpdatePanel | null = null;
+  if (offer)
+    panel = {
+      eyebrow: 'Update available',
+      title: `Tessel ${offer.version}`,
+      paragraphs: [
+        lacksInstaller ? downloadPageText : describeOffer(status),
+        ...(isRecovering
+          ? ['The previous update didn’t finish. You can try again or download the installer.']
+          : []),
+      ],
+      notes: offer.releaseNotes.filter(Boolean).slice(0, 3),
+      primary: choosePrimary(status),
+    };
+  else if (isRecovering)
+    panel = {
+      eyebrow: 'Update didn’t finish',
+      title: 'You can try again or use the installer',
+      paragraphs: [
+        lacksInstaller
+          ? downloadPageText
+          : 'Tessel is still available. Download the installer to finish updating, or try again.',
+      ],
+      notes: [],
+      primary: null,
+    };
+  else if (phase === 'error')
+    panel = {
+      eyebrow: 'Update check failed',
+      title: 'Could not reach the update catalog',
+      paragraphs: ['Try again when you are back online.'],
+      notes: [],
+      primary: null,
+    };
+
+  return {
+    phase,
+    isChecking,
+    hasOffer: offer !== null,
+    versionLabel,
+    controlLabel,
+    accessibleName,
+    title: offersCheck && configured ? `Check for updates · ${identity}` : identity,
+    panel,
+  };
+}

@@ -1,0 +1,75 @@
+import { useEffect, useState } from 'react';
+import { readErrorMessage } from '#engine';
+import type { DesktopUpdateStatus } from '#shared';
+import { DOWNLOAD_UNAVAILABLE, type PrimaryRequest, type UpdateAction } from './updateNoticeModel';
+
+/** The newest status with what this notice has asked for, and what people can ask next. */
+export function useUpdateNotice() {
+  const updates = globalThis.desktopApi?.updates;
+  const [status, setStatus] = useState<DesktopUpdateStatus | null>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [pending, setPending] = useState<UpdateAction | null>(null);
+  const [localError, setLocalError] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (!updates) return;
+    let isMounted = true;
+    const receive = (next: DesktopUpdateStatus) => {
+      if (!isMounted) return;
+      setStatus(next);
+      setLocalError(null);
+      if (next.phase === 'available' || next.installRecoveryRequired) setOpen(true);
+    };
+    const unsubscribe = updates.subscribeStatus(receive);
+    updates.getStatus().then(receive, () => {});
+    return () => {
+      isMounted = false;
+      unsubscribe();
+    };
+  }, [updates]);
+
+  /** One request at a time; its failure is told in the panel. */
+  async function request(action: UpdateAction, ask: () => Promise<void>) {
+    if (pending) return;
+    setPending(action);
+    try {
+      await ask();
+    } catch (error) {
+      setLocalError(action === 'installer' ? DOWNLOAD_UNAVAILABLE : readErrorMessage(error));
+      setOpen(true);
+    } finally {
+      setPending(null);
+    }
+  }
+
+  async function openInstaller() {
+    const { ok } = await updates!.openManualDownload();
+    setLocalError(ok ? null : DOWNLOAD_UNAVAILABLE);
+  }
+
+  return {
+    status,
+    isOpen,
+    setOpen,
+    pending,
+    localError,
+    check() {
+      if (!status?.configured) return;
+      request('check', async () => {
+        const next = await updates!.checkNow();
+        setStatus(next);
+        setLocalError(null);
+        setOpen(next.phase === 'available' || next.phase === 'error' || next.installRecoveryRequired);
+      });
+    },
+    runPrimary: (name: PrimaryRequest) =>
+      request('primary', async () => {
+        if (name === 'openManualDownload') return openInstaller();
+        const answer = await updates![name]();
+        // How a restart failed, the next status tells.
+        if ('phase' in answer) setStatus(answer);
+        setLocalError(null);
+      }),
+    downloadInstaller: () => request('installer', openInstaller),
+  };
+}
