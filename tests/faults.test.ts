@@ -1,6 +1,6 @@
-import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { processesOf } from './ownProcesses';
 import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
@@ -10,11 +10,6 @@ beforeAll(async () => {
 });
 afterAll(() => display?.close());
 
-/** The processes that belong to a data folder, with how each was started. */
-function processesOf({ dataFolder }: { readonly dataFolder: string }) {
-  const lines = spawnSync('pgrep', ['-af', dataFolder], { encoding: 'utf8' }).stdout.trim().split('\n');
-  return lines.filter(Boolean).map((line) => ({ pid: Number.parseInt(line, 10), command: line }));
-}
 const kill = (app: TesselApp, kind: string, signal: NodeJS.Signals) => {
   const found = processesOf(app).filter(({ command }) => command.includes(kind));
   expect(found).not.toEqual([]);

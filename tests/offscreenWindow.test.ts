@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { own } from './ownProcesses';
+import { own, processesOf } from './ownProcesses';
 import { until } from './tesselApp';
 
 const PROGRAM = fileURLToPath(new URL('../dist/offscreenProgram/program/main.js', import.meta.url));
@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   program.stdin!.write('quit\n');
-  await until('nothing of it is left', () => listProcesses(dataFolder).length === 0);
+  await until('nothing of it is left', () => processesOf({ dataFolder }).length === 0);
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
@@ -50,17 +50,6 @@ async function order(line: string): Promise<unknown> {
   const answer = await until(`"${line}" is done`, () => said.find(isAnswer), 60_000);
   said.splice(said.indexOf(answer), 1);
   return (answer as { result: unknown }).result;
-}
-
-/** Running processes with this text among their arguments. */
-function listProcesses(text: string) {
-  return readdirSync('/proc').filter((entry) => {
-    try {
-      return /^\d+$/.test(entry) && readFileSync(`/proc/${entry}/cmdline`, 'utf8').includes(text);
-    } catch {
-      return false;
-    }
-  });
 }
 
 interface Look {
@@ -108,15 +97,16 @@ test('finished frames come out with exactly the pixels of the page, whatever siz
 test('a page that is frozen is ended and replaced at once', async () => {
   await order('open');
   await order('look');
-  const frozen = listProcesses('--type=renderer').filter((pid) => listProcesses(dataFolder).includes(pid));
-  expect(frozen.length).toBeGreaterThan(0);
-  for (const pid of frozen) process.kill(Number(pid), 'SIGSTOP');
+  const pages = processesOf({ dataFolder }).filter(({ command }) => command.includes('--type=renderer'));
+  const frozen = pages.map(({ pid }) => pid);
+  expect(frozen).not.toEqual([]);
+  for (const pid of frozen) process.kill(pid, 'SIGSTOP');
   await order('count 300');
   expect(await order('count 300')).toBe(0);
 
   await order('destroy');
   await hear('closed');
-  expect(listProcesses(dataFolder).filter((pid) => frozen.includes(pid))).toEqual([]);
+  expect(processesOf({ dataFolder }).filter(({ pid }) => frozen.includes(pid))).toEqual([]);
   await order('open');
   expect(await order('look')).toMatchObject({ width: 1280, height: 720 });
   expect(said).toEqual([]);
