@@ -37,7 +37,8 @@ export function connectParameterAutomation({
   /** Learned, and on their way to the main process. */
   let newMappings: readonly ParameterAutomationMidiMapping[] = [];
   let isConnected = true;
-  let news: Record<string, unknown> = {};
+  let controlsChanged = true;
+  let cameraNews: Partial<CameraFeedback['values']> = {};
   const cameraValues: Record<string, number> = {};
 
   const midi = createMidiAdapter({
@@ -63,8 +64,16 @@ export function connectParameterAutomation({
   const valueReports = createNewsLimiter({
     periodMs: REPORT_PERIOD_MS,
     send() {
-      const values = news;
-      news = {};
+      const snapshot = controlsStore.getSnapshot();
+      const values = {
+        ...(controlsChanged && {
+          ...snapshot.controlsState,
+          presetRecall: readSelectedPresetSlot(snapshot),
+        }),
+        ...cameraNews,
+      };
+      controlsChanged = false;
+      cameraNews = {};
       midi.syncControllerValues(values);
       operations.reportControllerValues(values);
     },
@@ -79,15 +88,14 @@ export function connectParameterAutomation({
   }
 
   function reportControls() {
-    const snapshot = controlsStore.getSnapshot();
-    Object.assign(news, snapshot.controlsState, { presetRecall: readSelectedPresetSlot(snapshot) });
+    controlsChanged = true;
     valueReports.note();
   }
 
   function reportCamera({ detail }: CustomEvent<CameraFeedback>) {
     if (!isRecord(detail?.values)) return;
     Object.assign(cameraValues, detail.values);
-    Object.assign(news, detail.values);
+    cameraNews = { ...cameraNews, ...detail.values };
     valueReports.note();
   }
 
