@@ -38,6 +38,8 @@ import { listProcesses } from './services/processes';
 import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
+/** It draws the windows that people see. */
+const MAIN_BROWSER = 'browser';
 const MISSING_BROWSER =
   'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
 
@@ -121,7 +123,9 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     ],
     browsersBefore: helper === undefined ? 0 : 1,
     applyRules: permissions.apply,
-    lost() {
+    lost(name) {
+      // Without others, such as a helper's, the application goes on.
+      if (name !== MAIN_BROWSER) return;
       hasLostWindows = true;
       console.error('The browser that draws the windows has ended unexpectedly: start again.');
     },
@@ -167,16 +171,22 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   function findBrowserFor({ fillsScreen, show = true }: WindowOptions): BrowserHost {
     const traits = { isHeadless: !hasDisplay, session };
     if (fillsScreen) return browsers.single({ ...traits, name: 'screen-browser' });
-    if (show || !hasDisplay) return browsers.shared({ ...traits, name: 'browser' });
+    if (show || !hasDisplay) return browsers.shared({ ...traits, name: MAIN_BROWSER });
     return browsers.shared({ name: 'hidden-browser', isHeadless: true, session });
   }
 
-  function openLiveWindow(
-    host: BrowserHost,
-    options: WindowOptions,
-    linked: () => void,
-    closed: () => void,
-  ): LiveWindow {
+  function openLiveWindow({
+    host,
+    options,
+    linked,
+    closed,
+  }: {
+    readonly host: BrowserHost;
+    readonly options: WindowOptions;
+    /** A new document can be given orders. */
+    readonly linked: () => void;
+    readonly closed: () => void;
+  }): LiveWindow {
     // By people, that is.
     const canBeClosed = hasDisplay && options.show !== false && !options.fillsScreen;
     const made: LiveWindow = createLiveWindow({
@@ -184,7 +194,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       host,
       toServed: addresses.toServed,
       failed(error) {
-        if (windows.size + boxWindows.size <= 1) application.fail(error.message);
+        if (windows.size + boxWindows.size + offscreenWindows.size <= 1) application.fail(error.message);
         console.error(error.message);
       },
       closed,
@@ -203,10 +213,11 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     return made;
   }
 
-  /** Any open page of a window that is seen, the oldest first. */
+  /** An open page, of a window that is seen if there is one. */
   function findPage() {
-    for (const { live, window } of windows)
-      if (window.isVisible() || window.isMinimized()) return live.target()?.session;
+    const open = [...windows].filter(({ live }) => live.target());
+    const found = open.find(({ window }) => window.isVisible() || window.isMinimized()) ?? open[0];
+    return found?.live.target()?.session;
   }
 
   const dialogs = createDialogs({
@@ -218,12 +229,12 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
         const options = { width: 560, height: 260, backgroundColor: '#0a0b0f' };
         // Whatever may have frozen, it isn't this browser.
         const host = browsers.shared({ name: 'question-browser', isHeadless: false, session });
-        const made = openLiveWindow(
+        const made = openLiveWindow({
           host,
           options,
-          () => resolve(made),
-          () => boxWindows.delete(made),
-        );
+          linked: () => resolve(made),
+          closed: () => boxWindows.delete(made),
+        });
         boxWindows.add(made);
         made.window.loadURL(EMPTY_PAGE).catch(reject);
       }),
@@ -241,15 +252,15 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       iconPath = options.icon ?? iconPath;
       hasLostWindows = false;
       if (!hasDisplay) console.log('There is no display: the window runs headless, and nobody sees it.');
-      const made = openLiveWindow(
-        findBrowserFor(options),
+      const made = openLiveWindow({
+        host: findBrowserFor(options),
         options,
-        () => menu.give(made),
-        () => {
+        linked: () => menu.give(made),
+        closed() {
           windows.delete(made);
           if (windows.size === 0) emit('window-all-closed');
         },
-      );
+      });
       windows.add(made);
       return made.window;
     },

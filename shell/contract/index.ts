@@ -1,4 +1,6 @@
-// What a desktop shell can do for Tessel, as types alone.
+// What a desktop shell can do for Tessel, as types alone. Behind it, whoever needs a new kind of window takes a browser
+// of its own from `createBrowsers`, and a page's control line from `LivePage.target`; scripts of the shell join the
+// others in `page/isolatedWorld.ts`, and its workers those that `pageScripts.ts` serves.
 export type * from './application';
 export type * from './channels';
 export type * from './dialogs';

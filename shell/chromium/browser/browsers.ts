@@ -43,7 +43,7 @@ export interface BrowsersOptions {
   readonly browsersBefore: number;
   readonly applyRules: (browser: DevToolsSession, session: PageSession) => Promise<void>;
   /** A browser died, and windows with it. */
-  readonly lost: () => void;
+  readonly lost: (name: string) => void;
   readonly asRoot: boolean;
 }
 
@@ -66,7 +66,7 @@ export function createBrowsers(options: BrowsersOptions): Browsers {
       switches: () => options.switches().map((text) => raisePort(text, place)),
       started: (browser) => options.applyRules(browser, session),
       ended: () => taken.delete(name),
-      lost: options.lost,
+      lost: () => options.lost(name),
       isHeadless,
       asRoot: options.asRoot,
     });

@@ -48,16 +48,20 @@ export function createDocumentLinks(options: DocumentLinksOptions): DocumentLink
   const tell = (socket: WebSocket, message: ToDocument) => socket.send(encodeMessage(message));
 
   function listen(socket: WebSocket, document: AbortController) {
-    const handedOver: FedPort[] = [];
+    /** Ports that nobody has used yet: only this line knows when they are gone. */
+    const unused = new Set<FedPort>();
     const eventWith = (received: readonly Port[]): PageMessageEvent => ({
       sender: page(),
       senderFrame: frames.main,
       ports: received,
     });
     const take = (token: string) => {
-      const connect = (port: PortAddress) => tell(socket, ['shell', { kind: 'connect-port', port }]);
+      const connect = (port: PortAddress) => {
+        unused.delete(fed);
+        tell(socket, ['shell', { kind: 'connect-port', port }]);
+      };
       const fed = ports.fromPage(token, connect, document.signal);
-      handedOver.push(fed);
+      unused.add(fed);
       return fed.port;
     };
     socket.on('message', (bytes: Buffer) => {
@@ -75,7 +79,7 @@ export function createDocumentLinks(options: DocumentLinksOptions): DocumentLink
     });
     socket.on('close', () => {
       document.abort();
-      for (const fed of handedOver) fed.end();
+      for (const fed of unused) fed.end();
       if (current?.socket !== socket) return;
       current = null;
       unlinked();
