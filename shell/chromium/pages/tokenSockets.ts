@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setMaxListeners } from 'node:events';
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -72,6 +73,8 @@ export function createTokenSockets(allowedOrigin: string, patienceMs = 60_000): 
           reject(new Error('The one who was to connect is gone.'));
         };
         if (gone.aborted) return giveUp();
+        // A page may have any number of ports on their way.
+        setMaxListeners(0, gone);
         gone.addEventListener('abort', giveUp, { once: true });
         expected.set(token, (socket) => {
           gone.removeEventListener('abort', giveUp);
