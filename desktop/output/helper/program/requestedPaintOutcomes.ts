@@ -66,19 +66,3 @@ export function createRequestedPaintOutcomeState(): RequestedPaintOutcomeState {
   }
   return state as RequestedPaintOutcomeState;
 }
-
-export function buildRequestedPaintOutcomeSnapshot(
-  state: RequestedPaintOutcomeState,
-  { includeRates = false, includeTimestamps = false } = {},
-): Partial<RequestedPaintOutcomeState> {
-  const fields = REQUESTED_PAINT_OUTCOMES.flatMap(
-    ({ count, startupCount, steadyStateCount, rate, lastAt }) => [
-      count,
-      startupCount,
-      steadyStateCount,
-      includeRates ? rate : null,
-      includeTimestamps ? lastAt : null,
-    ],
-  );
-  return Object.fromEntries(fields.flatMap((field) => (field ? [[field, state[field]]] : [])));
-}

@@ -47,13 +47,8 @@ export type NativeStallClassification =
   | 'pure-publish-stall'
   | 'debug-recreate';
 
-export const STEADY_STATE_RECOVERY_STAGES = Object.freeze({
-  none: 'none',
-  repaintRequested: 'repaint-requested',
-  surfaceRecoveryRequested: 'surface-recovery-requested',
-} as const);
-export type SteadyStateRecoveryStage =
-  (typeof STEADY_STATE_RECOVERY_STAGES)[keyof typeof STEADY_STATE_RECOVERY_STAGES];
+/** What a stalled show is being helped with. */
+export type SteadyStateRecoveryStage = 'none' | 'repaint-requested' | 'surface-recovery-requested';
 
 /** A rendered frame that the outputs are still owed. */
 export interface SteadyStateTarget {
@@ -105,7 +100,7 @@ function createSinkState() {
     stallReason: none<string>(),
     stallClassification: none<NativeStallClassification>(),
     surfaceRecoveryCount: 0,
-    steadyStateRecoveryStage: STEADY_STATE_RECOVERY_STAGES.none as SteadyStateRecoveryStage,
+    steadyStateRecoveryStage: 'none' as SteadyStateRecoveryStage,
 
     // Paints of the stage window. A requested one answers a repaint request of the helper.
     paintCount: 0,

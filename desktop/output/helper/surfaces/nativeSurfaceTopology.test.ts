@@ -120,8 +120,10 @@ test('what can not be made is told, and nothing is left of it', async () => {
   expect(living()).toEqual([]);
 
   rig.load = () => new Promise(() => {});
-  const hung = configure({ ...HOSTED, resolutionPreset: '1080p' });
-  await vi.advanceTimersByTimeAsync(8010);
-  expect(await hung).toBe('The output stage did not load within 8000ms.');
+  for (const authorityMode of ['output-stage-authoritative', 'local-presented'] as const) {
+    const hung = configure({ authorityMode, enabledSinks: ['syphon'] });
+    await vi.advanceTimersByTimeAsync(8010);
+    expect(await hung).toBe('The output stage did not load within 8000ms.');
+  }
   expect(living()).toEqual([]);
 });

@@ -53,8 +53,6 @@ export interface NativeSurfaceTopologyOptions {
   readonly emitStatusChange: () => void;
 }
 
-export type NativeSurfaceTopology = ReturnType<typeof createNativeSurfaceTopologyRuntime>;
-
 const SUPERSEDED: SurfaceResult = Object.freeze({ superseded: true });
 const DONE: SurfaceResult = Object.freeze({ error: null });
 
@@ -117,7 +115,6 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
     if (!url) return { error: 'Could not create native output without the main window.' };
 
     const window = options.createWindow(size);
-    let isInstalled = false;
     const isStage = () => stage.window === window;
     try {
       if (options.usingNativeOutput && (!(await options.ensureProgramSession()) || !isCurrent())) {
@@ -127,7 +124,6 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
       stage.generation += 1;
       lifecycle.resetSinkDeliveryState();
       install(window, size);
-      isInstalled = true;
       lifecycle.setSinkPhase('window-created');
       if (options.usingNativeOutput) options.attachProgramPaintHandler(window, size);
       follow(window);
@@ -137,7 +133,7 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
       beginPainting('window load');
       return DONE;
     } catch (error) {
-      const wasOvertaken = !isCurrent() || (isInstalled && !isStage());
+      const wasOvertaken = !isCurrent() || (stage.window !== null && !isStage());
       if (!isStage()) await destroyStageWindow(window);
       else if (!wasOvertaken) await surfaces.destroyNativeOutputStageWindow();
       if (wasOvertaken) return SUPERSEDED;

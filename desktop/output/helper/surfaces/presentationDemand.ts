@@ -9,8 +9,6 @@ export interface ProgramPresentationDemandOptions {
   readonly onDemandChanged: (isDemanded: boolean) => void;
 }
 
-export type ProgramPresentationDemand = ReturnType<typeof createProgramPresentationDemandRuntime>;
-
 /** Whether anybody sees the program now, on an output or in the operator's preview. The stage hears of each change. */
 export function createProgramPresentationDemandRuntime({
   isOutputRequested,

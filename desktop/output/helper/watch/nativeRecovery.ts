@@ -310,7 +310,6 @@ export function createNativeRecoveryRuntime({
 
   return {
     requestFullNativeSurfaceRecovery,
-    isRecoveryActive: () => activeRecovery !== null,
     abandonActiveRecovery,
     resetRecoveryAttempts,
     rearmNativeOutputWatchdogs,
