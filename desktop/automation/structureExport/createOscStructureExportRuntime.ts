@@ -76,6 +76,8 @@ export interface OscStructureExportOptions {
 const MAX_WIRE_COUNTER = 2 ** 31 - 1;
 const TOPOLOGY_RECOVERY_INTERVAL_MS = 2000;
 const COUNTER_PUBLISH_INTERVAL_MS = 500;
+const SHORTEST_PATIENCE_MS = 100;
+const LONGEST_PATIENCE_MS = 2000;
 const RECOVERY_BACKOFF_MS = [100, 500, 2000];
 /** A farewell is worth no longer wait. */
 const CLEAR_PATIENCE_MS = 250;
@@ -130,6 +132,8 @@ export function createOscStructureExportRuntime({
 
   let lastRequestId = 0;
   let outstanding: { readonly requestId: number; readonly timer: NodeJS.Timeout } | null = null;
+  /** Doubles with every answer that comes too late: a page that draws without a GPU would else never be heard. */
+  let patienceFactor = 1;
   let cadence: NodeJS.Timeout | undefined;
   let counterTimer: NodeJS.Timeout | undefined;
 
@@ -468,9 +472,13 @@ export function createOscStructureExportRuntime({
     const timer = setTimeout(
       () => {
         outstanding = null;
+        patienceFactor *= 2;
         countDropped();
       },
-      Math.max(100, 2000 / config.updateRateHz),
+      Math.min(
+        LONGEST_PATIENCE_MS,
+        patienceFactor * Math.max(SHORTEST_PATIENCE_MS, 2000 / config.updateRateHz),
+      ),
     );
     outstanding = { requestId, timer };
     return true;
@@ -514,6 +522,7 @@ export function createOscStructureExportRuntime({
     const payload = isRecord(message.payload) ? message.payload : {};
     if (!answersOutstanding(message, payload)) return reject();
     cancelRequest();
+    patienceFactor = Math.max(1, patienceFactor / 1.1);
     if (payload.kind === 'unchanged' || !stream) return;
     if (payload.kind === 'no-frame') return revokeStream(stream);
     const { sampleIdentity, state: sample, topologyKey } = payload;

@@ -32,6 +32,7 @@ function openExport(options: OscStructureExportOptions = {}) {
     model: readRecordedModel('chord') as CompleteAudioFeatureModel | null,
     materialControls: { colorMode: 'spectral', volumeColorRgb: '#FF0000', surfaceColorRgb: null },
     answers: [] as string[],
+    delayMs: 0,
   };
   const read = () => {
     const featureFrame = createRendererFeatureFrame(page.model);
@@ -40,7 +41,8 @@ function openExport(options: OscStructureExportOptions = {}) {
   const runtime = createOscStructureExportRuntime({
     sendSampleRequest(request) {
       const { payload, ...producer } = request as Record<string, unknown>;
-      void responder.respond(read, payload).then((answer) => {
+      void responder.respond(read, payload).then(async (answer) => {
+        await new Promise((resolve) => setTimeout(resolve, page.delayMs));
         page.answers.push(answer.kind);
         // Over a port, everything arrives as a copy.
         const message = { type: 'structure-export-sample-response', ...producer, payload: answer };
@@ -202,6 +204,15 @@ test('a name that nobody knows says so, and holds nothing up', async () => {
   await turnOn(9000, { targetHost: 'nowhere.invalid' });
   await eventually(() => expect(runtime.getStatus().lastErrorMessage).toBe('unknown nowhere.invalid'));
   expect(runtime.getDebugSnapshot()).toMatchObject({ udpQueueDepth: 0, hasOutstandingRequest: false });
+});
+
+test('a page that answers slowly is given the time it needs', async () => {
+  const receiver = await receive();
+  const { page, register, turnOn } = openExport();
+  page.delayMs = 300;
+  register('local');
+  await turnOn(receiver.port);
+  await eventually(() => expect(receiver.states).toHaveLength(1));
 });
 
 test('answers that nobody asked for are refused', async () => {
