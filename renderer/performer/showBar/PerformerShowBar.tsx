@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { ControlIoButton } from '../../automation/panel/ControlIoButton';
+import { ControlIoButton, type ControlIoButtonProps } from '../../automation/panel/ControlIoButton';
 import { SourceNotice } from '../../operator/sources/SourceNotice';
 import SOURCE_PICKER_CSS from '../../operator/sources/sourcePicker.css?inline';
 import { useDockPresence } from '../../operator/sources/useDockPresence';
@@ -87,6 +87,25 @@ function OutputSlot({
   );
 }
 
+/** Follows the output's status by itself, which changes more often than the bar. */
+function ControlIoSlot({
+  controller,
+  ...sheet
+}: Pick<ControlIoButtonProps, 'open' | 'onOpenChange'> & { readonly controller: DesktopOutputController }) {
+  const { outputStatus, outputBusy, rendererEligible, selectedOutputConfig } =
+    useExternalStoreSnapshot(controller)!;
+  return (
+    <ControlIoButton
+      {...sheet}
+      onStructureExportChange={controller.configureStructureExport}
+      outputBusy={outputBusy}
+      outputStatus={outputStatus}
+      rendererEligible={rendererEligible}
+      selectedOutputConfig={selectedOutputConfig}
+    />
+  );
+}
+
 /** The performer's strip over the program: what goes in, whether it is on air, and where it comes out. */
 export function PerformerShowBar({
   controller,
@@ -107,7 +126,6 @@ export function PerformerShowBar({
   const outputBusy = useExternalStoreSnapshot(controller, (output) => output!.outputBusy);
   const rendererEligible = useExternalStoreSnapshot(controller, (output) => output!.rendererEligible);
   const selectedConfig = useExternalStoreSnapshot(controller, (output) => output!.selectedOutputConfig);
-  const outputStatus = useExternalStoreSnapshot(controller, (output) => output!.outputStatus);
 
   const { onAirPhase, onAirSince, slot } = input;
   const { activeDestination } = routing;
@@ -244,14 +262,10 @@ export function PerformerShowBar({
             resolutionLabel={resolution.selected.size}
           />
           <span className="show-divider" />
-          <ControlIoButton
+          <ControlIoSlot
+            controller={controller}
             onOpenChange={changeControlSheet}
-            onStructureExportChange={controller.configureStructureExport}
             open={openSheet === 'control'}
-            outputBusy={outputBusy}
-            outputStatus={outputStatus}
-            rendererEligible={rendererEligible}
-            selectedOutputConfig={selectedConfig}
           />
         </div>
       </div>
