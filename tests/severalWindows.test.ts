@@ -31,6 +31,8 @@ test('windows open while the oldest one reloads or closes, and each hears what i
       .map((page) => page.evaluate(() => testBridge.greetings())),
   );
   expect(greetings).toEqual([[0], [1], [2], [3], [4], [0]]);
+  expect(program.output()).toContain('last words of a page');
+  expect(program.output()).not.toContain('last words of nobody');
 });
 
 test('hidden windows run at full speed where nobody sees them, and a helper beside the application', async () => {

@@ -20,6 +20,7 @@ const testBridge = {
 export type TestBridge = typeof testBridge;
 page.expose('testBridge', testBridge);
 page.send('hello', page.values);
+addEventListener('pagehide', () => page.send('leaving'));
 
 addEventListener('message', ({ source, data, ports }) => {
   if (source === window && typeof data?.channel === 'string') page.sendWithPorts(data.channel, [], ports);

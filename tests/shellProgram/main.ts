@@ -132,6 +132,9 @@ app.once('ready', async () => {
     return (await Promise.all(answers)).filter(Boolean).length;
   });
   channels.on('hello', (_event, values: { width: number }) => console.log('hello from', values.width));
+  channels.on('leaving', ({ sender, senderFrame }) =>
+    console.log('last words', senderFrame === sender.mainFrame ? 'of a page' : 'of nobody'),
+  );
   channels.handle('processes', () => app.getProcesses());
   channels.handle('pick-file', () =>
     shell.dialogs.showOpenDialog(shell.getAllWindows()[0]!, {
