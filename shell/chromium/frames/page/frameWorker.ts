@@ -16,6 +16,8 @@ const files = new Map<string, Promise<FileAccess>>();
 /** Memory that pictures came in, to be used again. */
 const spares: ArrayBuffer[] = [];
 const free: string[] = [];
+/** Where the document's newest picture lies, until the main process has given that memory back. */
+let newest: string | null = null;
 let socket: WebSocket | null = null;
 let writing: Promise<void> = Promise.resolve();
 let pixels = new Uint8Array();
@@ -86,6 +88,7 @@ async function write(frame: VideoFrame, note: unknown) {
     if (pixels.length !== width * height * 4) pixels = new Uint8Array(width * height * 4);
     await frame.copyTo(pixels, { format: 'BGRA', colorSpace: 'srgb' });
     (await opened(name, 'readwrite-unsafe')).write(pixels, { at: 0 });
+    newest = name;
     tell(['frame', name, width, height, note]);
   } catch (error) {
     free.push(name);
@@ -97,8 +100,11 @@ function obey(message: ToFrameWorker) {
   if (message[0] === 'place') place(message[1]);
   else if (message[0] === 'show') show(message[1], message[2], message[3], message[4], message[5]);
   else if (message[0] === 'forget') forget(message[1]);
-  else if (message[0] === 'offer') free.push(message[1]);
-  else toPage({ kind: 'repeat' });
+  else if (message[0] === 'offer') {
+    free.push(message[1]);
+    if (message[1] === newest) newest = null;
+    // What the main process has, or is about to get, needs no second time.
+  } else if (newest === null) toPage({ kind: 'repeat' });
 }
 
 self.addEventListener('message', ({ data }: MessageEvent<FromPage>) => {
