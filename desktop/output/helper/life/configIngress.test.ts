@@ -25,8 +25,9 @@ test('a configuration is answered when it is taken, and its receipts tell the re
   expect(() => ingress.configure({}, identity('007'))).toThrow('Invalid helper configuration identity.');
 
   resolve(null);
-  await ingress.waitForConfiguration();
-  expect(ingress.getObservation()).toMatchObject({ state: 'applied', publication: 'attached' });
+  await vi.waitFor(() =>
+    expect(ingress.getObservation()).toMatchObject({ state: 'applied', publication: 'attached' }),
+  );
   reject(new Error('too late'));
   expect(states).toEqual(['accepted', 'applied']);
 });
@@ -41,13 +42,14 @@ test('a failure after the answer is told by the receipt; what was overtaken tell
   const overtaken = expect(ingress.configure({}, identity('1'))).rejects.toMatchObject(superseded);
   await ingress.configure({}, identity('2'));
   await overtaken;
-  await expect(ingress.waitForConfiguration()).rejects.toThrow('No stage.');
+  await vi.waitFor(() =>
+    expect(ingress.getObservation()).toEqual({
+      ...identity('2'),
+      state: 'failed',
+      error: { code: 'OUTPUT_CONFIG_FAILED', message: 'No stage.' },
+    }),
+  );
   expect(configure).toHaveBeenCalledOnce();
-  expect(ingress.getObservation()).toEqual({
-    ...identity('2'),
-    state: 'failed',
-    error: { code: 'OUTPUT_CONFIG_FAILED', message: 'No stage.' },
-  });
 
   const last = expect(ingress.configure({}, identity('3'))).rejects.toMatchObject(superseded);
   ingress.dispose();

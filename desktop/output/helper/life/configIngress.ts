@@ -7,7 +7,6 @@ import {
   type OutputConfig,
   type OutputConfigIdentity,
   type OutputConfigReceipt,
-  type OutputStatus,
   snapshotOutputConfig,
 } from '#shared';
 import type { ConfigurationApplication } from './outputConfigQueue';
@@ -25,8 +24,6 @@ export interface ConfigurationContext {
 export interface HelperConfigIngress {
   /** An identity that is none throws at once. */
   configure(config: unknown, identity: unknown): Promise<OutputConfigReceipt>;
-  /** The newest configuration's whole way; null when there is none. */
-  waitForConfiguration(): Promise<OutputStatus | null>;
   getObservation(): OutputConfigReceipt | null;
   dispose(): void;
 }
@@ -45,13 +42,12 @@ export function createHelperConfigIngress({
   configure(
     config: Partial<OutputConfig>,
     context: OutputConfigIdentity & Required<ConfigurationContext>,
-  ): Promise<OutputStatus | null>;
+  ): Promise<unknown>;
   getApplication?(): ConfigurationApplication | null;
   onObservation?(receipt: OutputConfigReceipt): void;
 }): HelperConfigIngress {
   let helperGeneration: number | null = null;
   let latest: Operation | null = null;
-  let latestWork: Promise<OutputStatus | null> = Promise.resolve(null);
   let observation: OutputConfigReceipt | null = null;
   let disposed = false;
 
@@ -61,7 +57,7 @@ export function createHelperConfigIngress({
     return observation;
   }
 
-  async function run(config: Partial<OutputConfig>, operation: Operation): Promise<OutputStatus | null> {
+  async function run(config: Partial<OutputConfig>, operation: Operation): Promise<void> {
     const { identity, acceptance } = operation;
     const isCurrent = () => latest === operation;
     const checkpoint = () => {
@@ -71,7 +67,7 @@ export function createHelperConfigIngress({
     await null;
     try {
       checkpoint();
-      const status = await configure(config, {
+      await configure(config, {
         ...identity,
         isCurrent,
         onAccepted() {
@@ -83,7 +79,6 @@ export function createHelperConfigIngress({
       });
       checkpoint();
       publish({ ...identity, state: 'applied', publication: getApplication()?.publication ?? null });
-      return status;
     } catch (error) {
       acceptance.reject(error);
       if (isCurrent() && operation.accepted) {
@@ -97,7 +92,6 @@ export function createHelperConfigIngress({
           },
         });
       }
-      throw error;
     }
   }
 
@@ -116,18 +110,15 @@ export function createHelperConfigIngress({
       helperGeneration = identity.helperGeneration;
       latest?.acceptance.reject(createSupersededOutputConfigError());
       latest = { identity, acceptance: createDeferred(), accepted: false };
-      latestWork = run(snapshotOutputConfig(config) as Partial<OutputConfig>, latest);
-      // Receipts tell how it went; nobody has to wait for it.
-      latestWork.catch(() => {});
+      // Receipts tell how it goes on; nobody waits for it.
+      void run(snapshotOutputConfig(config) as Partial<OutputConfig>, latest);
       return latest.acceptance.promise;
     },
-    waitForConfiguration: () => latestWork,
     getObservation: () => observation,
     dispose() {
       disposed = true;
       latest?.acceptance.reject(createSupersededOutputConfigError());
       latest = null;
-      latestWork = Promise.resolve(null);
     },
   };
 }
