@@ -34,6 +34,17 @@ async function readPreview(): Promise<Uint8Array> {
   return Buffer.from(text, 'base64');
 }
 
+/** Settles when pictures of another size are shown. */
+async function resizePreview(width: number, height: number) {
+  const readWidth = () => program.page.evaluate(() => document.querySelector('canvas')!.width);
+  const before = await readWidth();
+  await program.page.evaluate((size) => bars.programMonitor.setViewport({ ...size, visible: true }), {
+    width,
+    height,
+  });
+  await until('the preview has another size', async () => (await readWidth()) !== before);
+}
+
 test('one frame reaches a screen, the preview and another program, pixel for pixel', async () => {
   await program.page.evaluate(() => {
     bars.programMonitor.setViewport({ width: 1400, height: 760, visible: true });
@@ -43,6 +54,9 @@ test('one frame reaches a screen, the preview and another program, pixel for pix
     program.page.evaluate(() => bars.programMonitor.getState().phase === 'presenting'),
   );
   const exact = { number: expect.toSatisfy((number) => number >= 0), wrong: 0 };
+  expect(compareColourBars(await readPreview())).toEqual(exact);
+  await resizePreview(700, 380);
+  await resizePreview(1400, 760);
   expect(compareColourBars(await readPreview())).toEqual(exact);
   const received = await new Promise<Uint8Array>((resolve, reject) => {
     receiveProgram('Bars', { onFrame: ({ pixels }) => resolve(pixels) }).catch(reject);

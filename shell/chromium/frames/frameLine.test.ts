@@ -63,6 +63,8 @@ test('places of pictures that are no more are given up when others come', async 
   rmSync(first.path);
   line.show(addPicture('two'), null, () => {}).catch(() => {});
   await vi.waitFor(() => expect(told).toContainEqual(['forget', name]));
+  expect(existsSync(file)).toBe(true);
+  leave();
   expect(existsSync(file)).toBe(false);
 });
 

@@ -51,8 +51,9 @@ function findFile(folder: string, content: string): string | null {
 /** `filesFolder`: where the browser keeps the files of its pages, on the pictures' file system. */
 export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLine {
   const tell = (message: ToFrameWorker) => socket.send(encodeMessage(message));
-  /** Files of the page that are pictures now, by the pictures' own paths. */
-  const placed = new Map<string, Promise<{ readonly name: string; readonly link: string }>>();
+  /** The page's names for the files that are pictures now, by the pictures' own paths. */
+  const placed = new Map<string, Promise<string>>();
+  const links: string[] = [];
   const placing = new Map<string, (error?: Error) => void>();
   const shown = new Map<number, { resolve(): void; reject(error: Error): void; returned(): void }>();
   let lastId = 0;
@@ -61,7 +62,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   const pageFrames = new Map<string, string>();
   let pageFrameFolder: string | null = null;
 
-  async function place(path: string) {
+  async function place(path: string): Promise<string> {
     const name = randomBytes(NAME_BYTES / 2).toString('hex');
     await new Promise<void>((resolve, reject) => {
       placing.set(name, (error) => (error ? reject(error) : resolve()));
@@ -71,20 +72,19 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     if (!link) throw new Error('The page has no place for pictures.');
     rmSync(link);
     linkSync(path, link);
-    return { name, link };
+    links.push(link);
+    return name;
   }
 
-  const vacate = (place: Promise<{ readonly link: string }>) => {
-    place.then(({ link }) => rmSync(link, { force: true })).catch(() => {});
-  };
-
-  /** Pictures of an earlier size are no more, and their places would only gather. */
+  /**
+   * Pictures of an earlier size are no more, and their places would only gather. The page gives them up itself: closing
+   * a file that has gone without it hangs its worker for good.
+   */
   function forgetRemoved() {
-    for (const [path, place] of placed) {
+    for (const [path, name] of placed) {
       if (statSync(path, { throwIfNoEntry: false })) continue;
       placed.delete(path);
-      vacate(place);
-      place.then(({ name }) => tell(['forget', name])).catch(() => {});
+      name.then((known) => tell(['forget', known])).catch(() => {});
     }
   }
 
@@ -131,7 +131,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       const error = new Error('The page is gone.');
       for (const fail of placing.values()) fail(error);
       for (const id of [...shown.keys()]) giveUp(id, error);
-      placed.forEach(vacate);
+      for (const link of links) rmSync(link, { force: true });
       for (const path of pageFrames.values()) removePicture(path);
       if (pageFrameFolder) removeFrameFolder(pageFrameFolder);
       resolve();
@@ -146,7 +146,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       const arrived = new Promise<void>((resolve, reject) => shown.set(id, { resolve, reject, returned }));
       arrived.catch(() => {});
       try {
-        const { name } = await nameOf(path);
+        const name = await nameOf(path);
         tell(['show', id, name, width, height, metadata]);
       } catch (error) {
         giveUp(id, error as Error);
@@ -161,7 +161,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       for (let index = 0; index < PAGE_FRAMES; index++) {
         const path = join(folder, String(index));
         closeSync(openSync(path, 'wx', 0o600));
-        const offer = ({ name }: { readonly name: string }) => {
+        const offer = (name: string) => {
           pageFrames.set(name, path);
           tell(['offer', name]);
         };
