@@ -28,7 +28,7 @@ import { createSingleInstanceRuntime } from './window/singleInstance';
 
 const programFolder = dirname(fileURLToPath(import.meta.url));
 const rendererLocations = resolveDesktopRendererLocations(programFolder);
-const devPerfProbeEnabled = process.env.TESSEL_DEV_PERF_PROBE === '1';
+const devPerfProbeEnabled = DEV_BUILD && process.env.TESSEL_DEV_PERF_PROBE === '1';
 
 // ------------------------------------------------------------------------------------------ while the program loads
 
@@ -79,6 +79,7 @@ const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWin
 if (!singleInstance.primary) quitSequence.letThrough();
 let parameterAutomation: ParameterAutomationRuntime | null = null;
 let programOutput: ProgramOutput | null = null;
+let devPerfProbe: { dispose(): Promise<void> } | null = null;
 /** Whether updates may work, whichever output controller says so. */
 const updateSafety = createDesktopUpdateOutputSafety();
 let updates: Updates | null = null;
@@ -145,6 +146,21 @@ async function startDesktopApp() {
     createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
   );
 
+  if (DEV_BUILD && devPerfProbeEnabled) {
+    const { startDevPerfProbe } = await import('./probe/startDevPerfProbe');
+    const { ensureController } = programOutput;
+    startDevPerfProbe({
+      shell,
+      getMainWindow: mainWindow.get,
+      ensureOutputController: ensureController,
+    }).then(
+      (probe) => {
+        devPerfProbe = probe;
+      },
+      (error) => console.error('[dev-perf-probe] failed to start', error),
+    );
+  }
+
   // Where the application outlives its window, opening it again brings the window back, by whichever way it was opened.
   app.on('activate', mainWindow.createWindow);
   app.on('second-instance', mainWindow.createWindow);
@@ -158,6 +174,7 @@ function findAppIcon() {
 // ------------------------------------------------------------------------------------------------------ how it ends
 
 async function disposeAppRuntime() {
+  await devPerfProbe?.dispose();
   // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
   await Promise.allSettled([programOutput?.dispose(), updates?.dispose(), parameterAutomation?.dispose()]);
   // What only listens to the desktop ends last.

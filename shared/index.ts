@@ -7,6 +7,7 @@ export * from './desktopApi';
 export * from './monitor';
 export * from './output';
 export * from './pageContract';
+export * from './probe';
 export * from './stage';
 export * from './structureExport';
 export * from './update';

@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 const DIST = join(ROOT, 'dist');
@@ -173,6 +173,26 @@ const TARGETS = [
     ],
   },
 ];
+
+/**
+ * The same part of the application as developers' tools see it, with what only they need, in a folder of its own.
+ * @param {import('vite').InlineConfig} config
+ * @returns {import('vite').InlineConfig}
+ */
+const forDevelopment = (config) => ({
+  ...config,
+  define: { ...config.define, DEV_BUILD: 'true' },
+  build: {
+    ...config.build,
+    outDir: join(DIST, 'development', relative(DIST, /** @type {string} */ (config.build?.outDir))),
+  },
+});
+TARGETS.push({
+  name: 'development build',
+  rooms: ['engine', 'shared', 'renderer', 'public', 'desktop', 'shell', 'native'],
+  isForTests: true,
+  configs: TARGETS.slice(0, 2).flatMap(({ configs }) => configs.map(forDevelopment)),
+});
 
 /** Tells two states of the source apart without reading it. */
 function fingerprint(rooms) {

@@ -34,6 +34,7 @@ const FLOORS = {
     'legal',
     'changelog',
     'support',
+    'probe',
   ],
   renderer: [
     'page',
@@ -73,6 +74,7 @@ const FLOORS = {
     'legal',
     'changelog',
     'support',
+    'probe',
     'bridges',
   ],
   'desktop/output': ['wire', 'status', 'liveInput', 'coordinator', 'monitor', ['parent', 'helper']],

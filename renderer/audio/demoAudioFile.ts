@@ -1,14 +1,11 @@
 import { isRecord } from '#engine';
+import { decodeBase64 } from '../page/decodeBase64';
 
 function decodeDemoAudioBase64(dataBase64: unknown): Uint8Array<ArrayBuffer> {
   if (typeof dataBase64 !== 'string' || !dataBase64) {
     throw new Error('Desktop demo audio payload requires base64 data.');
   }
-  const text = atob(dataBase64);
-  // A plain loop: anything else takes the page a tenth of a second for a whole track.
-  const bytes = new Uint8Array(text.length);
-  for (let at = 0; at < bytes.length; at++) bytes[at] = text.charCodeAt(at);
-  return bytes;
+  return decodeBase64(dataBase64);
 }
 
 const nonEmptyText = (value: unknown, fallback: string) =>

@@ -10,6 +10,7 @@ import { OperatorShell } from '../performer/shell/OperatorShell';
 import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';
+import { DevPerfProbe } from './probe/DevPerfProbe';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
 const PREVIEW_CANVAS_ID = 'tessel-preview-canvas';
@@ -36,6 +37,7 @@ export function MainView() {
   const [modeToggle] = useState(() => (isPerformOffered ? <AppModeToggle controller={controller} /> : null));
   return (
     <AuthoritativePerformerAudioProvider appMode={appMode} controller={controller}>
+      {DEV_BUILD && <DevPerfProbe />}
       {appMode === 'performer' ? (
         <OperatorShell
           brandAccessory={updateNotice}

@@ -15,6 +15,17 @@ export type PageEvents = {
   destroyed: [];
 };
 
+/** What developer tools ask of a page. A page that is gone refuses. */
+export interface PageInspection {
+  /** What the page shows now, as a PNG file. */
+  captureImage(): Promise<Uint8Array>;
+  /** For how long the page's process has computed: the one with the same figure in `getProcesses` is the page's. */
+  readProcessSeconds(): Promise<number>;
+  collectGarbage(): Promise<void>;
+  /** Settles when the file is complete. */
+  writeHeapSnapshot(path: string): Promise<void>;
+}
+
 /** What a window shows, the same object for the window's whole life, through reloads and crashes. */
 export interface Page extends Events<PageEvents> {
   /** The top frame, the same object for the page's whole life. */
@@ -37,6 +48,7 @@ export interface Page extends Events<PageEvents> {
   ): Promise<Result>;
   /** Loads the same address anew. */
   reload(): void;
+  readonly inspection: PageInspection;
 }
 
 /** A document's place in a page: the top frame, or one embedded in it. */

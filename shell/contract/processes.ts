@@ -11,6 +11,8 @@ export interface ProcessGoneDetails {
 export interface ProcessMetrics {
   readonly pid: number;
   readonly type: string;
+  /** For how long it has computed, as far as the browser tells. */
+  readonly cpuSeconds: number | null;
   readonly memory: {
     readonly workingSetSize: number;
     readonly peakWorkingSetSize: number;

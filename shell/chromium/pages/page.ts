@@ -10,6 +10,7 @@ import { BINDING, createDocumentLinks } from './documentLinks';
 import { createFrames } from './frames';
 import { createNavigationGate } from './navigationGate';
 import { CRASHED_PAGE, EMPTY_PAGE, type PageAddresses } from './pageAddresses';
+import { createPageInspection } from './pageInspection';
 import type { PageScripts } from './pageScripts';
 import { runFunction } from './runFunction';
 import type { TokenSockets } from './tokenSockets';
@@ -113,6 +114,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       if (crashedAddress !== null) load(crashedAddress).catch(() => {});
       else links.order({ kind: 'reload' });
     },
+    inspection: createPageInspection(() => session),
   };
 
   return {

@@ -20,8 +20,10 @@ export async function listProcesses(
   const ofBrowsers = (await Promise.all(answers)).flatMap((answer) => answer?.processInfo ?? []);
   const processes = [
     { pid: process.pid, type: 'main' },
-    ...ofBrowsers.map(({ id, type }: { id: number; type: string }) => ({ pid: id, type })),
+    ...ofBrowsers.map(({ id, type, cpuTime }) => ({ pid: id, type, cpuSeconds: cpuTime })),
     ...utilities.filter((pid) => pid !== undefined).map((pid) => ({ pid, type: 'utility' })),
   ];
-  return Promise.all(processes.map(async (entry) => ({ ...entry, memory: await readMemory(entry.pid) })));
+  return Promise.all(
+    processes.map(async (entry) => ({ cpuSeconds: null, ...entry, memory: await readMemory(entry.pid) })),
+  );
 }
