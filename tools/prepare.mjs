@@ -85,12 +85,19 @@ export function ensureBrowser() {
   );
 }
 
-/** Window tests on Linux run on a virtual display of their own. */
+/** Window tests on Linux run on a virtual display of their own, and tests of sound with a sound server of their own. */
 export function ensureWindowTools() {
   if (process.platform !== 'linux') return;
-  const missing = Object.entries({ xvfb: 'Xvfb', openbox: 'openbox', xdotool: 'xdotool' })
+  const tools = {
+    xvfb: 'Xvfb',
+    openbox: 'openbox',
+    xdotool: 'xdotool',
+    pulseaudio: 'pulseaudio',
+    'pulseaudio-utils': 'parec',
+  };
+  const missing = Object.entries(tools)
     .filter(([, command]) => !hasCommand(command))
     .map(([name]) => name);
   if (missing.length > 0 && !installDebianPackages(missing))
-    fail(`The window tests need these packages: ${missing.join(', ')}.`);
+    fail(`The tests need these packages: ${missing.join(', ')}.`);
 }

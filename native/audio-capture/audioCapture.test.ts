@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import {
+  type CaptureTarget,
+  createNativeCapture,
+  discoverNativeAudioProcesses,
+  getNativeCaptureAvailability,
+} from './index';
+import { openSoundServer, readTone, type SoundServer } from './testing/openSoundServer';
+
+const PATIENCE = { timeout: 30_000, interval: 20 };
+const formerServer = process.env.PULSE_SERVER;
+let sound: SoundServer;
+
+beforeAll(async () => {
+  sound = await openSoundServer();
+  process.env.PULSE_SERVER = sound.env.PULSE_SERVER;
+}, 60_000);
+afterAll(() => {
+  sound.close();
+  if (formerServer === undefined) delete process.env.PULSE_SERVER;
+  else process.env.PULSE_SERVER = formerServer;
+});
+
+const findPlaying = (pid: number | undefined) =>
+  vi.waitUntil(
+    () => discoverNativeAudioProcesses().find((found) => found.pid === pid && found.runningOutput),
+    PATIENCE,
+  );
+
+async function openCapture(target: CaptureTarget) {
+  const capture = createNativeCapture(target);
+  await capture.open();
+  await capture.start();
+  const left = new Float32Array(4096);
+  const right = new Float32Array(4096);
+  let nextSample = 0n;
+  /** The strength of each tone in a tenth of a second, once they are as wanted. */
+  const hear = (wanted: readonly boolean[]) =>
+    vi.waitUntil(
+      () => {
+        const heard = new Float32Array(4800);
+        for (let filled = 0; filled < heard.length; ) {
+          const { frameCount, startSample } = capture.read(left, right);
+          expect(startSample).toBe(nextSample);
+          nextSample += BigInt(frameCount);
+          if (frameCount === 0) return false;
+          heard.set(left.subarray(0, Math.min(frameCount, heard.length - filled)), filled);
+          filled += frameCount;
+        }
+        return [440, 1000].every((frequency, at) => readTone(heard, frequency) > 0.25 === wanted[at]);
+      },
+      { ...PATIENCE, interval: 250 },
+    );
+  return { capture, hear };
+}
+
+test('one program is heard without its neighbour, the system without its owner, and both as they come and go', async () => {
+  const low = sound.play('Low', 440);
+  const high = sound.play('High', 1000);
+  const { name, executablePath, audioObjectId } = await findPlaying(low.pid);
+  expect({ name, executablePath }).toEqual({ name: 'Low', executablePath: expect.stringMatching(/^\/.*pa/) });
+  expect(audioObjectId).toBeGreaterThan(0);
+  await findPlaying(high.pid);
+
+  const one = await openCapture({ type: 'application', processes: [{ pid: low.pid! }] });
+  await one.hear([true, false]);
+  const all = await openCapture({ type: 'system', processes: [], ownerPids: [process.pid] });
+  await all.hear([true, true]);
+  const others = await openCapture({ type: 'system', processes: [], ownerPids: [high.pid!] });
+  await others.hear([true, false]);
+  low.kill('SIGKILL');
+  await all.hear([false, true]);
+  // Silence goes on, as from any program that is quiet.
+  await one.hear([false, false]);
+  await vi.waitUntil(() => !discoverNativeAudioProcesses().some(({ pid }) => pid === low.pid), PATIENCE);
+  sound.play('Late', 440);
+  await all.hear([true, true]);
+  for (const { capture } of [one, all, others]) await capture.close();
+}, 120_000);
+
+test('a sound server that ends is no crash: the capture says so, and so does the next question', async () => {
+  const { capture } = await openCapture({ type: 'system', processes: [], ownerPids: [] });
+  expect(getNativeCaptureAvailability()).toEqual({ available: true });
+  sound.server.kill('SIGKILL');
+  await vi.waitUntil(() => capture.progress().reason === 'sound-server-lost', PATIENCE);
+  await capture.close();
+  expect(getNativeCaptureAvailability()).toEqual({ available: false, reason: 'sound-server-unavailable' });
+}, 120_000);

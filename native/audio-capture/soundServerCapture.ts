@@ -1,0 +1,81 @@
+import { spawn } from 'node:child_process';
+import type { CaptureTarget, NativeCapture } from './contract';
+import { type SoundServerState, watchSoundServer } from './soundServer';
+import { createStreamMixer, SAMPLE_RATE } from './streamMixer';
+
+const MIX_INTERVAL_MS = 10;
+const RECORD = ['--raw', '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=10'];
+
+/** Captures every stream that the target plays, each by a recorder of its own, for as long as it is there. */
+export function createSoundServerCapture(
+  { type, processes, ownerPids = [] }: CaptureTarget,
+  /** Hears what is played while the capture is open, and null when nobody follows it any more. */
+  onState: (state: SoundServerState | null) => void,
+): NativeCapture {
+  const named = new Set(type === 'system' ? ownerPids : processes.map(({ pid }) => pid));
+  const isWanted = (pid: number) => named.has(pid) === (type === 'application');
+  const mixer = createStreamMixer();
+  /** How to end the recorder of each stream. */
+  const recorders = new Map<number, () => Promise<void>>();
+  let watch: ReturnType<typeof watchSoundServer> | null = null;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let phase = 'new';
+  let reason = 'none';
+
+  function record(index: number): void {
+    const recorder = spawn('parec', [...RECORD, `--monitor-stream=${index}`], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    const stream = mixer.addStream();
+    recorder.stdout.on('data', stream.write);
+    const gone = new Promise<void>((resolve) => {
+      const end = () => {
+        resolve();
+        stream.end();
+        recorders.delete(index);
+        // It ends with its stream, and when the stream moves to another device.
+        if (phase === 'running') void watch?.refresh();
+      };
+      recorder.on('error', end).on('close', end);
+    });
+    recorders.set(index, () => {
+      recorder.kill('SIGKILL');
+      return gone;
+    });
+  }
+
+  function follow(state: SoundServerState): void {
+    onState(state);
+    if (phase !== 'running') return;
+    for (const { index, pid } of state.streams) if (isWanted(pid) && !recorders.has(index)) record(index);
+  }
+
+  return {
+    async open() {
+      watch = watchSoundServer({
+        onState: follow,
+        onLost() {
+          phase = 'stopped';
+          reason = 'sound-server-lost';
+          onState(null);
+        },
+      });
+      phase = 'open';
+      return { sampleRate: SAMPLE_RATE, channels: 2, maxCallbackFrames: 4096 };
+    },
+    progress: () => ({ phase, reason, ...mixer.readCounters(), initialDiscontinuity: false }),
+    async start() {
+      if (phase !== 'open') throw Object.assign(new Error(reason), { code: reason });
+      phase = 'running';
+      timer = setInterval(mixer.mix, MIX_INTERVAL_MS);
+      await watch?.refresh();
+    },
+    read: mixer.read,
+    async close() {
+      phase = 'closed';
+      clearInterval(timer);
+      onState(null);
+      await Promise.all([watch?.close(), ...[...recorders.values()].map((end) => end())]);
+    },
+  };
+}
