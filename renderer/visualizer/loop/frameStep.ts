@@ -101,13 +101,13 @@ function bindGpu({ producer, props: { gl } }: LoopContext, diagnostics: RuntimeD
   if (backend?.isWebGPUBackend && typeof queue?.onSubmittedWorkDone !== 'function') {
     throw new Error('Native GPU completion is unavailable');
   }
-  const completion = resolveGpuCompletionSource(backend);
+  const isSoftware = drawsInSoftware(gl);
+  let { completeSubmittedWork, boundsSubmissions = true } = resolveGpuCompletionSource(backend);
+  if (isSoftware && backend?.isWebGPUBackend) {
+    completeSubmittedWork = createShownFrameCompletion(gl, completeSubmittedWork!);
+  }
   // Without a GPU even WebGL2's frames would pile up, each a little later than the one before.
-  const boundsSubmissions = completion.boundsSubmissions !== false || drawsInSoftware(gl);
-  const completeSubmittedWork =
-    backend?.isWebGPUBackend && drawsInSoftware(gl)
-      ? createShownFrameCompletion(gl, completion.completeSubmittedWork!)
-      : completion.completeSubmittedWork;
+  boundsSubmissions ||= isSoftware;
   if (producer.bindRenderer(gl, { completeSubmittedWork, boundsSubmissions }))
     diagnostics.lastFrameStartedAtMs = null;
   return producer.canProduce();
