@@ -77,7 +77,8 @@ test('a performer leads a show, ends it only on purpose, and gets it back when i
   await page.getByTestId('performer-output-resolution-select').selectOption('720p');
   await page.getByTestId('performer-output-syphon-toggle').click();
   await seeLiveButton('Go live');
-  await liveButton().click();
+  // A stage that takes too long is built anew, and the button waits with it.
+  await liveButton().click({ timeout: PATIENCE_MS });
   await seeLiveButton('Stop');
   await until(
     'the output is live',
@@ -92,6 +93,14 @@ test('a performer leads a show, ends it only on purpose, and gets it back when i
     window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
   });
   await seeBackground();
+  for (const width of [800, 1000]) {
+    await page.setViewportSize({ width, height: 600 });
+    await until(
+      `the preview is drawn ${width} pixels wide`,
+      async () => Math.abs((await page.evaluate(() => document.querySelector('canvas')!.width)) - width) < 3,
+      PATIENCE_MS,
+    );
+  }
   await page.mouse.move(400, 300);
   await page.mouse.down();
   await page.mouse.move(500, 330, { steps: 5 });
