@@ -108,6 +108,20 @@ test('the first frames of another profile are held back', async () => {
   expect(paint(6).releases).toBe(0);
 });
 
+test('after a change of size the last frames of the former one are no fault', async () => {
+  const resized = rig.configure({ resolutionPreset: '1080p' });
+  await settle();
+  await resized;
+  expect(paint(2).releases).toBe(1);
+  await settle();
+  expect([rig.errors.at(-1), rig.sink.publishAttemptCount]).toEqual([null, 1]);
+  await rig.showFrame(3, createTexture(1920, 1080));
+  expect(rig.sink.programCompletedCount).toBe(2);
+  await rig.showFrame(4, createTexture(1920, 1081));
+  await settle();
+  expect(rig.errors.at(-1)).toBe('Native carrier dimensions do not match the output frame.');
+});
+
 test('a paint that can not be handled costs nothing but itself', async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
   const damaged = [createTexture(), createTexture()];

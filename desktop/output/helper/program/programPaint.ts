@@ -26,6 +26,9 @@ export interface ProgramPaintOptions extends ProgramPublishingOptions {
 
 export type ProgramPaint = ReturnType<typeof createProgramPaintRuntime>;
 
+const isSameSize = (left: PixelSize, right: PixelSize) =>
+  left.width === right.width && left.height === right.height;
+
 /** The render that a paint shows: the one it was asked for, even when the stage is further on by now. */
 function attribute(sink: SinkDeliveryState, pending: RequestedPaintContext | null) {
   const newest = { renderCount: sink.renderCount, frameSequence: sink.lastRenderedFrameSequence };
@@ -50,7 +53,8 @@ function describeRequests(pending: RequestedPaintContext | null, claimed: Reques
 export function createProgramPaintRuntime(options: ProgramPaintOptions) {
   const { nativeSinkState: sink, publishState, paintState, repaint, pushNativeOutputTrace } = options;
   const publishing: ProgramPublishing = createProgramPublishing(options);
-  const sizes = new WeakMap<OffscreenWindow, PixelSize>();
+  /** What each window is to paint. After a change its first frames may still have another size. */
+  const sizes = new WeakMap<OffscreenWindow, { readonly size: PixelSize; isChanging: boolean }>();
   const reportedFailures = new Set<string>();
   let isDisposed = false;
 
@@ -61,6 +65,14 @@ export function createProgramPaintRuntime(options: ProgramPaintOptions) {
     if (window !== options.getStageWindow()) {
       pushNativeOutputTrace('sink-paint-discarded', { reason: 'stale-osr-window' });
       return false;
+    }
+    const expected = sizes.get(window)!;
+    if (texture && expected.isChanging) {
+      expected.isChanging = !isSameSize(texture.textureInfo.codedSize, expected.size);
+      if (expected.isChanging) {
+        pushNativeOutputTrace('sink-paint-discarded', { reason: 'former-size' });
+        return false;
+      }
     }
     const now = Date.now();
     const { textureState, carrier } = inspectSharedTexture(texture);
@@ -135,7 +147,7 @@ export function createProgramPaintRuntime(options: ProgramPaintOptions) {
     }
     if (decision) trace('profile-handoff-publish-resumed', { ...decision });
     paintState.notePublishablePaint(now);
-    publishing.publish({ window, paint, texture, size: sizes.get(window)! });
+    publishing.publish({ window, paint, texture, size: expected.size });
     return true;
   }
 
@@ -156,9 +168,10 @@ export function createProgramPaintRuntime(options: ProgramPaintOptions) {
   return {
     /** Frames of that window have this size from now on. */
     attachProgramPaintHandler(window: OffscreenWindow, size: PixelSize): void {
-      const isKnown = sizes.has(window);
-      sizes.set(window, size);
-      if (!isKnown) window.on('paint', (texture) => handlePaint(window, texture));
+      const known = sizes.get(window);
+      if (known && isSameSize(known.size, size)) return;
+      sizes.set(window, { size, isChanging: known !== undefined });
+      if (!known) window.on('paint', (texture) => handlePaint(window, texture));
     },
     /** Settles when the frame under way has been given back. */
     dispose(): Promise<void> {

@@ -42,14 +42,14 @@ export interface PlayedTexture extends SharedTexture {
   releases: number;
 }
 
-export function createTexture(): PlayedTexture {
+export function createTexture(width = 1280, height = 720): PlayedTexture {
   const texture: PlayedTexture = {
     releases: 0,
     textureInfo: {
       pixelFormat: 'bgra',
       colorSpace: { primaries: 'bt709', transfer: 'srgb', matrix: 'rgb', range: 'full' },
-      codedSize: { width: 1280, height: 720 },
-      visibleRect: { x: 0, y: 0, width: 1280, height: 720 },
+      codedSize: { width, height },
+      visibleRect: { x: 0, y: 0, width, height },
       handle: { ioSurface: new Uint8Array(1) },
     },
     release() {
