@@ -6,12 +6,16 @@ export function formatOnAirClock(elapsedMs: number): string {
   return parts.map((part) => String(part).padStart(2, '0')).join(':');
 }
 
-/** How long the show has been on air. */
+/** How long the show has been on air. Screen readers read it when asked, not every second. */
 export function OnAirClock({ startedAt }: { readonly startedAt: number }) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
   }, []);
-  return <time className="on-air-clock">{formatOnAirClock(now - startedAt)}</time>;
+  return (
+    <time aria-live="off" className="on-air-clock">
+      {formatOnAirClock(now - startedAt)}
+    </time>
+  );
 }
