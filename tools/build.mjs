@@ -12,10 +12,11 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, join, relative } from 'node:path';
+import { basename, join, relative, resolve } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
-const DIST = join(ROOT, 'dist');
+/** Builds with settings of their own go elsewhere. */
+export const DIST = resolve(ROOT, process.env.TESSEL_BUILD_FOLDER || 'dist');
 
 /** What the program says of itself wherever it runs; addresses that reports go to are settings of a release. */
 const BUILD_CONFIG = {

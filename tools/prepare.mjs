@@ -94,6 +94,8 @@ export function ensureWindowTools() {
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     'pulseaudio-utils': 'parec',
+    'gnome-keyring': 'gnome-keyring-daemon',
+    openssl: 'openssl',
   };
   const missing = Object.entries(tools)
     .filter(([, command]) => !hasCommand(command))

@@ -1,0 +1,196 @@
+import { execFile, execFileSync, spawn } from 'node:child_process';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import type { DesktopApi, DesktopUpdateStatus } from '#shared';
+import {
+  createMaker,
+  createRelease,
+  createSignedCatalog,
+} from '../desktop/update/release/signedCatalog.fixture';
+import { findBrowser } from '../shell/chromium/findBrowser.mjs';
+import { packTessel } from '../tools/package.mjs';
+import { own } from './ownProcesses';
+import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url));
+const OLD = '1.6.1';
+const NEW = '1.7.0';
+const PATIENCE_MS = 60_000;
+
+/** Both versions are the same build, packed twice; catalogs exist for the machines that people have. */
+describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an installed Tessel', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-updates-'));
+  const within = (...path: string[]) => join(folder, ...path);
+  const [oldPackage, newPackage, program] = [within('old'), within('new'), within('apps/Tessel.AppImage')];
+  const dataFolder = within('data');
+  const maker = createMaker();
+  let origin: string;
+  let served: ReadonlyMap<string, Buffer>;
+  let release: ReturnType<typeof createRelease>;
+  let env: Record<string, string>;
+  let endSession = () => {};
+  let closeServer = () => {};
+  let tessel: TesselApp | null = null;
+
+  /** A release service that people's computers trust. */
+  async function serve() {
+    const [key, cert] = [within('key.pem'), within('cert.pem')];
+    const names = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost'];
+    const files = ['-nodes', '-newkey', 'rsa:2048', '-keyout', key, '-out', cert];
+    execFileSync('openssl', ['req', '-x509', ...files, '-days', '2', ...names], { stdio: 'ignore' });
+    const server = createServer({ key: readFileSync(key), cert: readFileSync(cert) }, ({ url }, response) => {
+      const body = served.get(`${origin}${url}`);
+      response.writeHead(body ? 200 : 404, { 'content-length': body?.length ?? 0 }).end(body);
+    });
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+    origin = `https://localhost:${(server.address() as AddressInfo).port}`;
+    closeServer = () => {
+      server.close();
+      server.closeAllConnections();
+    };
+    return cert;
+  }
+
+  /** A desktop session with a credential store of its own. */
+  async function openSession() {
+    const homes = {
+      HOME: within('home'),
+      XDG_RUNTIME_DIR: within('run'),
+      XDG_DATA_HOME: within('home/share'),
+    };
+    for (const path of Object.values(homes)) mkdirSync(path, { recursive: true, mode: 0o700 });
+    const keyring = 'printf x | gnome-keyring-daemon --unlock --components=secrets >/dev/null';
+    const session = own(
+      spawn(
+        'dbus-run-session',
+        ['--', 'sh', '-c', `${keyring}; echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat`],
+        {
+          stdio: ['pipe', 'pipe', 'ignore'],
+          env: { ...process.env, ...homes },
+        },
+      ),
+    );
+    endSession = () => session.stdin.end();
+    const address = await new Promise<string>((resolve) =>
+      session.stdout.once('data', (text) => resolve(String(text).trim())),
+    );
+    return { ...homes, DBUS_SESSION_BUS_ADDRESS: address };
+  }
+
+  beforeAll(async () => {
+    const cert = await serve();
+    await promisify(execFile)(process.execPath, [join(ROOT, 'tools/build.mjs')], {
+      env: {
+        ...process.env,
+        TESSEL_BUILD_FOLDER: within('dist'),
+        TESSEL_BUILD_ID: '51.1',
+        TESSEL_DOWNLOADS_ORIGIN: origin,
+        TESSEL_RELEASE_PUBLIC_KEY: maker.publicKey,
+      },
+    });
+    packTessel({ dist: within('dist'), file: oldPackage, version: OLD });
+    packTessel({ dist: within('dist'), file: newPackage, version: NEW });
+    release = createRelease({
+      version: NEW,
+      buildId: '51.1',
+      gitSha: execFileSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).trim(),
+      installer: readFileSync(newPackage),
+      origin,
+    });
+    served = new Map([
+      ...createSignedCatalog(maker, { releases: [[release.release]], origin }).files,
+      ...release.files,
+    ]);
+    // A packaged application takes no flags, but any browser.
+    const browser = within('browser.sh');
+    writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
+    chmodSync(browser, 0o755);
+    env = {
+      ...(await openSession()),
+      XDG_CACHE_HOME: within('cache'),
+      NODE_EXTRA_CA_CERTS: cert,
+      TESSEL_BROWSER: browser,
+    };
+    mkdirSync(within('apps'));
+  }, 300_000);
+  afterEach(async () => {
+    await tessel?.quit();
+    tessel = null;
+  });
+  afterAll(() => {
+    endSession();
+    closeServer();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  const start = async () => {
+    tessel = await openTessel({ program, dataFolder, env });
+    return tessel;
+  };
+  const install = (file: string) => {
+    rmSync(program, { force: true });
+    copyFileSync(file, program);
+  };
+  const isInstalled = (file: string) => readFileSync(program).equals(readFileSync(file));
+  const askUpdates = (page: Page, name: 'getStatus' | 'checkNow') =>
+    page.evaluate(
+      (operation) => (globalThis as unknown as { desktopApi: DesktopApi }).desktopApi.updates[operation](),
+      name,
+    );
+  const reaches = (page: Page, phase: DesktopUpdateStatus['phase']) =>
+    until(
+      `updates are ${phase}`,
+      async () => {
+        const status = await askUpdates(page, 'getStatus');
+        if (status.phase !== phase) throw new Error(JSON.stringify(status));
+        return status;
+      },
+      PATIENCE_MS,
+    );
+  async function clickRestart(page: Page) {
+    await page.mouse.move(300, 300);
+    await page.getByRole('button', { name: /^Update: / }).click();
+    await page.getByRole('button', { name: 'Restart to update' }).click();
+  }
+  /** Ends the program that has started by itself. */
+  async function endNext() {
+    const { pid } = JSON.parse(readFileSync(join(dataFolder, 'instance.json'), 'utf8'));
+    process.kill(pid, 'SIGTERM');
+    await until('it has ended', () => !existsSync(`/proc/${pid}`));
+  }
+
+  test('finds a newer version, and is it after one click, with everything as it was', async () => {
+    install(oldPackage);
+    const { page, exited } = await start();
+    await page.evaluate(() => localStorage.setItem('kept', 'yes'));
+    expect(await reaches(page, 'ready-to-install')).toMatchObject({ currentVersion: OLD, canRestart: true });
+    rmSync(join(dataFolder, 'browser/DevToolsActivePort'));
+    await clickRestart(page);
+    expect(await exited).toBe(0);
+    expect(isInstalled(newPackage)).toBe(true);
+    const next = await findWindow(dataFolder);
+    expect(await reaches(next.page, 'current')).toMatchObject({
+      currentVersion: NEW,
+      installRecoveryRequired: false,
+    });
+    expect(await next.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
+    await endNext();
+    await next.browser.close();
+  }, 180_000);
+});
