@@ -193,4 +193,56 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     await endNext();
     await next.browser.close();
   }, 180_000);
+
+  test('never starts what its maker hasn’t signed, whichever part was touched', async () => {
+    install(oldPackage);
+    const whole = served;
+    const { page } = await start();
+    const { channelFile, artifact } = release.target;
+    const catalogPage = [...whole.keys()].find((address) => address.includes('/pages/'))!;
+    for (const [address, error] of [
+      [catalogPage, 'update-check-failed'],
+      [channelFile.url, 'update-download-failed'],
+      [artifact.url, 'update-download-failed'],
+    ] as const) {
+      const changed = Buffer.from(whole.get(address)!);
+      changed[changed.length >> 1]! ^= 1;
+      served = new Map([...whole, [address, changed]]);
+      await askUpdates(page, 'checkNow');
+      expect(await reaches(page, 'error')).toMatchObject({ error, canRestart: false });
+    }
+    served = whole;
+    expect(isInstalled(oldPackage)).toBe(true);
+  }, 180_000);
+
+  test('starts as the old or the new one, whenever an installation is cut short', async () => {
+    const phaseOf = () => {
+      const record = join(dataFolder, 'native-update-attempt.json');
+      return existsSync(record) ? JSON.parse(readFileSync(record, 'utf8')).phase : null;
+    };
+    for (const isDue of [
+      () => phaseOf() === 'prepared',
+      () => phaseOf() === 'handoff-requested',
+      () => existsSync(`${program}.new`),
+      () => isInstalled(newPackage),
+    ]) {
+      install(oldPackage);
+      const { page, process: running, exited } = await start();
+      await askUpdates(page, 'checkNow');
+      await reaches(page, 'ready-to-install');
+      await clickRestart(page);
+      await until('the installation has come this far', isDue, PATIENCE_MS);
+      running.kill('SIGKILL');
+      await exited;
+
+      const hasArrived = isInstalled(newPackage);
+      expect(hasArrived || isInstalled(oldPackage)).toBe(true);
+      const next = await start();
+      expect(await askUpdates(next.page, 'getStatus')).toMatchObject({
+        currentVersion: hasArrived ? NEW : OLD,
+        installRecoveryRequired: !hasArrived,
+      });
+      await next.quit();
+    }
+  }, 600_000);
 });
