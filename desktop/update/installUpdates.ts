@@ -133,7 +133,8 @@ export function installUpdates(options: UpdatesOptions): Updates {
   return {
     start(startOutput) {
       const { suppressAutomaticNativeWork } = reconciliation;
-      if (runtime.getStatus().configured) startOutput();
+      if (runtime.getStatus().configured)
+        startOutput().catch((error) => console.error('[update] the output could not be asked', error));
       runtime.start({ suppressAutomaticNativeWork, reconciliation });
     },
     async dispose() {
