@@ -17,12 +17,16 @@ import type { UpdateWorkSafetyOwner } from './outputSafety';
 import type { DesktopUpdateReadyRecord, UpdateInstallHooks } from './readyRecord';
 import { canonicalDocumentBytes } from './release/metadataDocument';
 import { sha256 } from './release/metadataSignatures';
-import type { ManualArtifact } from './release/nativeCatalog';
 import type { NativeTargetDescriptor } from './release/nativeTarget';
 import type { CatalogRelease, DesktopUpdateCatalog, VerifiedReleaseCatalog } from './release/releaseCatalog';
 import { CLOCK_SKEW_MS } from './release/trustStore';
 import type { DesktopUpdateTransport, UpdateTransportOptions } from './transport/updateTransport';
-import { type DesktopUpdateSelection, NATIVE_INSTALLERS, selectDesktopUpdate } from './updateSelection';
+import {
+  type DesktopUpdateSelection,
+  findManualInstaller,
+  NATIVE_INSTALLERS,
+  selectDesktopUpdate,
+} from './updateSelection';
 
 /** The one owner of update work. It never installs by itself, and does nothing that could disturb a show. */
 export interface DesktopUpdateRuntime
@@ -63,13 +67,6 @@ export interface UpdateRuntimeOptions {
 }
 
 const SIX_HOURS = 21_600_000;
-
-/** The installers that people of a platform would take, the best first. */
-const MANUAL_PREFERENCES: Readonly<Record<string, readonly ManualArtifact['type'][]>> = {
-  darwin: ['dmg', 'zip'],
-  win32: ['exe'],
-  linux: ['appimage', 'deb'],
-};
 
 type CheckTrigger = 'startup' | 'periodic' | 'resume' | 'safety' | 'explicit' | 'post-download' | 'install';
 const TRIGGERS_WITHOUT_DOWNLOAD: readonly CheckTrigger[] = ['post-download', 'install'];
@@ -269,7 +266,7 @@ export function createDesktopUpdateRuntime({
     const isCurrent = () => !disposal && generation === ownGeneration && target?.targetId === wanted.targetId;
     const isWanted = () => isCurrent() && safe;
     try {
-      const bound = await stage(own, release, wanted, { generation, isCurrent, isWanted });
+      const bound = await stage(own, release, wanted, { isCurrent, isWanted });
       if (bound) {
         ready = bound;
         installRecoveryRequired = false;
@@ -290,9 +287,8 @@ export function createDesktopUpdateRuntime({
     own: AbortController,
     release: CatalogRelease,
     wanted: NativeTargetDescriptor,
-    wish: { readonly generation: number; isCurrent(): boolean; isWanted(): boolean },
+    { isCurrent, isWanted }: { isCurrent(): boolean; isWanted(): boolean },
   ): Promise<DesktopUpdateReadyRecord | null> {
-    const { isCurrent, isWanted } = wish;
     await retirement;
     if (isUndrained) throw createFailure('update-transport-undrained');
     if (!isWanted()) return null;
@@ -330,7 +326,7 @@ export function createDesktopUpdateRuntime({
     if (made.captureReady() !== handle || !handle.validateSync()) throw createFailure('update-stage-changed');
     const { revision, verifiedAt } = cached!.authorization;
     return Object.freeze({
-      generation: wish.generation,
+      generation,
       targetId: wanted.targetId,
       descriptorHash: sha256(canonicalDocumentBytes(wanted)),
       acceptedIndexRevision: revision,
@@ -357,16 +353,11 @@ export function createDesktopUpdateRuntime({
 
   // ------------------------------------------------------------------------------------------------ what people do
 
-  function findManualDownload() {
-    const release = selection?.selected ?? selection?.latest;
-    const types: readonly string[] =
-      installerKind === 'deb' ? ['deb'] : (MANUAL_PREFERENCES[build.platform] ?? MANUAL_PREFERENCES.linux!);
-    const artifacts = types.map((type) => release?.artifacts.find((artifact) => artifact.type === type));
-    return artifacts.find(Boolean)?.url ?? (installRecoveryRequired ? DOWNLOAD_PAGE_ADDRESS : null);
-  }
-
   async function openManualDownload(): Promise<ManualDownloadResult> {
-    const address = findManualDownload();
+    const release = selection?.selected ?? selection?.latest;
+    const address =
+      findManualInstaller(release?.artifacts, installerKind, build.platform) ??
+      (installRecoveryRequired ? DOWNLOAD_PAGE_ADDRESS : null);
     if (!address) return { ok: false, reason: 'download-unavailable' };
     const { ok, reason } = await openExternal(address);
     if (!ok) throw new Error(`External URL blocked: ${reason}`);

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { DesktopUpdateInstallerKind } from '#shared';
+import type { ManualArtifact } from './release/nativeCatalog';
 import type { NativeArtifact, NativePlatform, NativeTargetDescriptor } from './release/nativeTarget';
 import type { CatalogRelease } from './release/releaseCatalog';
 import { compareDesktopUpdateVersions } from './updateVersions';
@@ -81,4 +82,22 @@ export function selectDesktopUpdate({
     return { latest, selected: latest, nativeTarget: target, blockedReason: null, phase: 'available' };
   const blockedReason = isWithdrawn ? 'target-withdrawn' : 'manual-delivery';
   return { latest, selected: latest, nativeTarget: null, blockedReason, phase: 'manual-only' };
+}
+
+/** The installers that people of a platform would take, the best first. */
+const MANUAL_PREFERENCES: Readonly<Record<string, readonly ManualArtifact['type'][]>> = {
+  darwin: ['dmg', 'zip'],
+  win32: ['exe'],
+  linux: ['appimage', 'deb'],
+};
+
+/** The address of the installer that people download by hand, or null. */
+export function findManualInstaller(
+  artifacts: readonly ManualArtifact[] = [],
+  installerKind: DesktopUpdateInstallerKind,
+  platform: string,
+): string | null {
+  const types = installerKind === 'deb' ? (['deb'] as const) : MANUAL_PREFERENCES[platform];
+  const preferred = types?.map((type) => artifacts.find((artifact) => artifact.type === type));
+  return preferred?.find(Boolean)?.url ?? null;
 }
