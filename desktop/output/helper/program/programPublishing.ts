@@ -165,13 +165,15 @@ export function createProgramPublishing({
     } catch (error) {
       if (canApply(request)) applyFailed(request, readErrorMessage(error));
       else discardResult(request);
+    } finally {
+      // Whatever became of this frame, the next one must not wait for it.
+      noteDuration(performance.now() - startedMs);
+      publishState.clearRenderCountInFlight(renderCount);
+      active = null;
+      sink.publishInFlight = false;
+      sink.activePublishStartedAt = null;
+      submitWaiting();
     }
-    noteDuration(performance.now() - startedMs);
-    publishState.clearRenderCountInFlight(renderCount);
-    active = null;
-    sink.publishInFlight = false;
-    sink.activePublishStartedAt = null;
-    submitWaiting();
   }
 
   const canApply = (request: PublishRequest) =>
@@ -199,7 +201,7 @@ export function createProgramPublishing({
     sink.maxPublishDurationMs = Math.max(sink.maxPublishDurationMs ?? 0, durationMs);
   }
 
-  /** True when the frame has reached the publication that is still attached; also whether it was the first one. */
+  /** Whether the frame has reached the publication that is still attached, and whether it was the first to do so. */
   function noteDelivery({ paint, size }: PublishRequest, publication: PublicationOutcome | null) {
     const outcome = { isDelivered: false, isFirst: false };
     if (publication?.state !== 'published' && publication?.state !== 'dropped') return outcome;
