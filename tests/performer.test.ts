@@ -5,7 +5,11 @@ import { openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
-declare const newest: { status: OutputStatus | null };
+declare const newest: {
+  status: OutputStatus | null;
+  /** What it has said so far of the configuration and of the show, each thing once. */
+  readonly steps: string[];
+};
 declare const __tesselOutputMetrics: {
   authoritativeLiveDebugSnapshot: { appliedRequestIds: Record<string, number> };
 };
@@ -37,8 +41,13 @@ async function seeLiveButton(label: string): Promise<void> {
 
 const followOutput = () =>
   tessel.page.evaluate(() => {
-    Object.assign(globalThis, { newest: { status: null } });
-    desktopApi.output.subscribeStatus((status) => (newest.status = status));
+    Object.assign(globalThis, { newest: { status: null, steps: [] } });
+    desktopApi.output.subscribeStatus((status) => {
+      newest.status = status;
+      const { configuration, orchestrationPhase } = status?.diagnostics?.runtime ?? {};
+      for (const step of [configuration?.state, orchestrationPhase])
+        if (step && !newest.steps.includes(step)) newest.steps.push(step);
+    });
   });
 const readHelper = () =>
   tessel.page.evaluate(() => newest.status?.diagnostics?.helperDemand?.actualPid ?? null);
@@ -61,10 +70,10 @@ const seeBackground = () =>
     PATIENCE_MS,
   );
 
-test('a performer leads a show, ends it only on purpose, and gets it back when its helper is killed', async () => {
+async function leadShow(platform: string, sink: string) {
   display = await openVirtualDisplay({ width: 1100, height: 700 });
   tessel = await openTessel({
-    env: { ...display.env, TESSEL_PLATFORM: 'darwin' },
+    env: { ...display.env, TESSEL_PLATFORM: platform },
     browserFlags: ['--use-fake-device-for-media-stream'],
   });
   const { page } = tessel;
@@ -75,16 +84,21 @@ test('a performer leads a show, ends it only on purpose, and gets it back when i
   await page.getByTestId('performer-output-slot').click();
   expect(await page.getByTestId('performer-output-screen-select').innerText()).toBe('No other display');
   await page.getByTestId('performer-output-resolution-select').selectOption('720p');
-  await page.getByTestId('performer-output-syphon-toggle').click();
+  await page.getByRole('button', { name: `${sink} output` }).click();
   await seeLiveButton('Go live');
   // A stage that takes too long is built anew, and the button waits with it.
   await liveButton().click({ timeout: PATIENCE_MS });
   await seeLiveButton('Stop');
   await until(
     'the output is live',
-    () => page.getByLabel(/^Output: Syphon, 1280×720 · (Live|\d+ fps)/).count(),
+    () => page.getByLabel(new RegExp(`^Output: ${sink}, 1280×720 · (Live|\\d+ fps)`)).count(),
     PATIENCE_MS,
   );
+  await until('each step has been told', async () => {
+    const steps = await page.evaluate(() => newest.steps);
+    const order = ['accepted', 'applied', 'transitioning-live', 'live'].map((step) => steps.indexOf(step));
+    return order[0]! >= 0 && order.every((at, index) => index === 0 || at > order[index - 1]!);
+  });
   expect(await page.getByLabel('Input: Fake Audio Input 1').count()).toBe(1);
   expect(await mode('Listen').isDisabled()).toBe(true);
 
@@ -131,7 +145,15 @@ test('a performer leads a show, ends it only on purpose, and gets it back when i
   await mode('Listen').click();
   await page.getByTestId('source-pill').waitFor();
   await until('the helper has ended with the show', async () => (await readHelper()) === null, PATIENCE_MS);
-}, 600_000);
+}
+test.each([
+  ['darwin', 'Syphon'],
+  ['win32', 'Spout'],
+])(
+  'as on %s, a performer leads a show, ends it only on purpose, and gets it back when its helper is killed',
+  leadShow,
+  600_000,
+);
 
 test('a stage that freezes in the middle of a show is replaced, and the show goes on', async () => {
   tessel = await openTessel({
