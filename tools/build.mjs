@@ -16,7 +16,7 @@ import { basename, join, relative, resolve } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 /** Builds with settings of their own go elsewhere. */
-export const DIST = resolve(ROOT, process.env.TESSEL_BUILD_FOLDER || 'dist');
+const DIST = resolve(ROOT, process.env.TESSEL_BUILD_FOLDER || 'dist');
 
 /** What the program says of itself wherever it runs; addresses that reports go to are settings of a release. */
 const BUILD_CONFIG = {

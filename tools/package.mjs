@@ -93,7 +93,14 @@ if (process.argv[1] === join(ROOT, 'tools/package.mjs')) {
   const [file] = process.argv.slice(2);
   if (!file) fail('Name the file to make: node tools/package.mjs Tessel.AppImage');
   ensurePackages();
-  const { build, DIST } = await import('./build.mjs');
-  await build();
-  packTessel({ dist: DIST, file });
+  // What a release is built with has no place in what developers start.
+  const dist = mkdtempSync(join(tmpdir(), 'tessel-release-'));
+  process.env.TESSEL_BUILD_FOLDER = dist;
+  try {
+    const { build } = await import('./build.mjs');
+    await build();
+    packTessel({ dist, file });
+  } finally {
+    rmSync(dist, { recursive: true });
+  }
 }

@@ -21,6 +21,7 @@ import type { NativeTargetDescriptor } from './release/nativeTarget';
 import type { CatalogRelease, DesktopUpdateCatalog, VerifiedReleaseCatalog } from './release/releaseCatalog';
 import { CLOCK_SKEW_MS } from './release/trustStore';
 import type { DesktopUpdateTransport, UpdateTransportOptions } from './transport/updateTransport';
+import { createTransportRetirement } from './transportRetirement';
 import {
   type DesktopUpdateSelection,
   findManualInstaller,
@@ -102,8 +103,7 @@ export function createDesktopUpdateRuntime({
   let generation = 0;
   let transport: DesktopUpdateTransport | null = null;
   let transfer: AbortController | null = null;
-  let retirement: Promise<void> = Promise.resolve();
-  let isUndrained = false;
+  const retirement = createTransportRetirement();
   let checking: Promise<DesktopUpdateStatus> | null = null;
   let checkCancellation: AbortController | null = null;
 
@@ -167,16 +167,8 @@ export function createDesktopUpdateRuntime({
     progress = null;
     transfer?.abort();
     transfer = null;
-    if (transport) retireTransport(transport);
+    if (transport) retirement.retire(transport);
     transport = null;
-  }
-
-  function retireTransport(old: DesktopUpdateTransport) {
-    old.cancel();
-    retirement = retirement.then(old.dispose).catch(() => {
-      isUndrained = true;
-    });
-    return retirement;
   }
 
   // ------------------------------------------------------------------------------------------------------- checks
@@ -289,8 +281,7 @@ export function createDesktopUpdateRuntime({
     wanted: NativeTargetDescriptor,
     { isCurrent, isWanted }: { isCurrent(): boolean; isWanted(): boolean },
   ): Promise<DesktopUpdateReadyRecord | null> {
-    await retirement;
-    if (isUndrained) throw createFailure('update-transport-undrained');
+    await retirement.whenDone();
     if (!isWanted()) return null;
     const made = await createTransport({
       target: wanted,
@@ -308,7 +299,7 @@ export function createDesktopUpdateRuntime({
       },
     });
     if (!isWanted()) {
-      await retireTransport(made);
+      retirement.retire(made);
       return null;
     }
     transport = made;
@@ -412,8 +403,8 @@ export function createDesktopUpdateRuntime({
     retire();
     listeners.clear();
     checkCancellation?.abort();
-    await Promise.all([retirement, checking]);
-    if (isUndrained) throw createFailure('update-transport-undrained');
+    await checking;
+    await retirement.whenDone();
   }
 
   return {
