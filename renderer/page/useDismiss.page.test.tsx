@@ -1,10 +1,24 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { mount } from '../mount.fixture';
 import { useDismiss } from './useDismiss';
 
-function Sheet({ name, isModal = false }: { name: string; isModal?: boolean }) {
+function Eager() {
+  const ref = useRef<HTMLInputElement>(null);
+  useEffect(() => ref.current?.focus(), []);
+  return <input ref={ref} />;
+}
+
+function Sheet({
+  name,
+  isModal = false,
+  isEager = false,
+}: {
+  name: string;
+  isModal?: boolean;
+  isEager?: boolean;
+}) {
   const rootRef = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   useDismiss(rootRef, { isOpen, isModal, onDismiss: () => setIsOpen(false) });
@@ -13,6 +27,7 @@ function Sheet({ name, isModal = false }: { name: string; isModal?: boolean }) {
       <button onClick={() => setIsOpen(true)} type="button">{`Open ${name}`}</button>
       {isOpen && (
         <div aria-label={name} ref={rootRef} role="dialog" tabIndex={-1}>
+          {isEager && <Eager />}
           <button type="button">{`First of ${name}`}</button>
           <button type="button">{`Last of ${name}`}</button>
         </div>
@@ -49,6 +64,15 @@ test('what opened last closes first, and each gives the focus back', async () =>
   expect(dialogs()).toBe(1);
   await userEvent.keyboard('{Escape}');
   await expect.poll(dialogs).toBe(0);
+});
+
+test('a sheet that takes the focus by itself gives it back, too', async () => {
+  mount(<Sheet isEager name="search" />);
+  await userEvent.tab();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement?.tagName).toBe('INPUT');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('Open search');
 });
 
 test('a click outside closes a sheet, and a click inside does not', async () => {

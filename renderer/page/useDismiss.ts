@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
 /** Something that people open and close again: a sheet, a sidebar, a dialog. */
 export interface DismissOptions {
@@ -48,11 +48,17 @@ export function useDismiss(
 ): void {
   const latest = useRef(onDismiss);
   latest.current = onDismiss;
+  const before = useRef<Element | null>(null);
+
+  // Earlier than any effect of what has opened, which may take the focus by itself.
+  useLayoutEffect(() => {
+    if (isOpen) before.current = document.activeElement;
+  }, [isOpen]);
 
   useEffect(() => {
     if (!isOpen) return;
     const root = rootRef.current;
-    const before = document.activeElement;
+    const focused = document.activeElement;
     const entry = { dismiss: () => latest.current() };
     const closeOutside = ({ target }: PointerEvent) => {
       const isOwnLayer = ownLayers && target instanceof Element && target.closest(ownLayers);
@@ -65,7 +71,7 @@ export function useDismiss(
     opened.push(entry);
     if (closesOutside) window.addEventListener('pointerdown', closeOutside, true);
     if (isModal) window.addEventListener('keydown', keepInside, true);
-    if (isModal ? !root?.contains(before) : before === document.body) root?.focus({ preventScroll: true });
+    if (isModal ? !root?.contains(focused) : focused === document.body) root?.focus({ preventScroll: true });
 
     return () => {
       opened.splice(opened.indexOf(entry), 1);
@@ -74,7 +80,7 @@ export function useDismiss(
       window.removeEventListener('keydown', keepInside, true);
       const { activeElement } = document;
       if (activeElement !== document.body && !root?.contains(activeElement)) return;
-      const opener = openerRef?.current ?? (before as HTMLElement | null);
+      const opener = openerRef?.current ?? (before.current as HTMLElement | null);
       if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true });
     };
   }, [isOpen, closesOutside, ownLayers, isModal, rootRef, openerRef]);
