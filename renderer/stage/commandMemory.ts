@@ -9,9 +9,9 @@ const CAPACITY = 64;
  */
 export function createCommandMemory() {
   const commands = new Map<string, { readonly type: string; applied: boolean }>();
+  const newest = new Map<string, string>();
 
   function forgetOne() {
-    const newest = new Map([...commands].map(([id, { type }]) => [type, id]));
     for (const [id, { type }] of commands) if (newest.get(type) !== id) return commands.delete(id);
   }
 
@@ -21,6 +21,7 @@ export function createCommandMemory() {
       const known = commands.get(commandId);
       if (known) return known.applied ? 'applied' : 'seen';
       commands.set(commandId, { type, applied: false });
+      newest.set(type, commandId);
       if (commands.size > CAPACITY) forgetOne();
       return 'new';
     },

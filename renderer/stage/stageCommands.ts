@@ -38,6 +38,9 @@ export interface StageCommandsOptions {
   postStatus(): void;
 }
 
+/** Says of a command that nothing can be told of it before the next frame; knobs send hundreds of those a second. */
+const LEFT_TO_FRAME = Symbol('left to the next frame');
+
 type Handlers = {
   readonly [Type in AuthoritativeCommandType]: (
     payload: Partial<AuthoritativeCommandPayloads[Type]>,
@@ -107,6 +110,7 @@ export function createStageCommands({
         visualizationMethod: visualizationMethod ?? gathered?.visualizationMethod ?? null,
       },
     };
+    return LEFT_TO_FRAME;
   }
 
   /** Waits for a source to open. Who is overtaken meanwhile says nothing more; to the latest, no answer means no sound. */
@@ -169,6 +173,7 @@ export function createStageCommands({
       view.apply({ controls });
       liveControls = { ...request, liveControlVersion: nextLiveControlVersion() };
       requestRender('authoritative-live-controls');
+      return LEFT_TO_FRAME;
     },
     'camera:apply-state'({ cameraIntent, cameraCut }, request) {
       const intent = normalizeCameraIntent(cameraIntent);
@@ -245,10 +250,9 @@ export function createStageCommands({
       const admission = requests.admit(command);
       if (!admission) return;
       if (admission === 'applied') requests.apply(request);
-      if (admission === 'new' && Object.hasOwn(HANDLERS, commandType)) {
-        await HANDLERS[commandType]((payload ?? {}) as never, request);
-      }
-      postStatus();
+      const isHandled = admission === 'new' && Object.hasOwn(HANDLERS, commandType);
+      const outcome = isHandled && (await HANDLERS[commandType]((payload ?? {}) as never, request));
+      if (outcome !== LEFT_TO_FRAME) postStatus();
     },
     flushStructuralControls,
     /** A frame is finished: answers which live controls it was the first to show. */
