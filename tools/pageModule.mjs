@@ -6,9 +6,9 @@ import { ensureBrowser, ROOT } from './prepare.mjs';
 
 /**
  * Opens an empty page that can import the repository's modules.
- * @param {{ browserFlags?: string[] }} [options]
+ * @param {{ browserFlags?: string[], pixelRatio?: number }} [options]
  */
-export async function openModulePage({ browserFlags = [] } = {}) {
+export async function openModulePage({ browserFlags = [], pixelRatio = 1 } = {}) {
   const server = await createServer({
     root: ROOT,
     configFile: false,
@@ -17,7 +17,15 @@ export async function openModulePage({ browserFlags = [] } = {}) {
     server: { host: '127.0.0.1', port: 0, hmr: false, watch: null },
     optimizeDeps: {
       noDiscovery: true,
-      include: ['three', 'three/addons/tsl/display/SMAANode.js', 'three/tsl', 'three/webgpu'],
+      include: [
+        'react',
+        'react-dom/client',
+        'react/jsx-dev-runtime',
+        'three',
+        'three/addons/tsl/display/SMAANode.js',
+        'three/tsl',
+        'three/webgpu',
+      ],
     },
     plugins: [
       {
@@ -37,7 +45,7 @@ export async function openModulePage({ browserFlags = [] } = {}) {
     executablePath: ensureBrowser(),
     args: [...webGpuFlags(), ...browserFlags],
   });
-  const page = await browser.newPage();
+  const page = await browser.newPage({ deviceScaleFactor: pixelRatio });
   page.on('console', (message) => console.log(message.text()));
   page.on('pageerror', (error) => console.error(error));
   await page.goto(`${address}empty.html`);

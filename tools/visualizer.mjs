@@ -1,5 +1,6 @@
 // Opens the visualizer alone, with generated music: for whoever works on the picture. With `--measure SECONDS` it
-// runs without a window and prints how fast frames came and what they cost.
+// runs without a window and prints how fast frames came and what they cost; `--ring` shows a control in liquid metal
+// above the picture, which must cost it nothing.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -13,6 +14,7 @@ const { values } = parseArgs({
     size: { type: 'string', default: '1280x800' },
     query: { type: 'string', default: '' },
     picture: { type: 'string' },
+    ring: { type: 'boolean' },
   },
 });
 
@@ -47,6 +49,10 @@ page.on('console', (message) => {
 });
 page.on('pageerror', (error) => console.log(`[page] ${error.stack}`));
 await page.goto(address);
+if (values.ring) {
+  const rings = `/@fs${join(ROOT, 'tests/pictures/showRings.tsx')}`;
+  await page.evaluate(async (path) => (await import(path)).showRings('chromatic', 'dark'), rings);
+}
 
 /** Processor time of a process and its threads so far, in milliseconds; only Linux tells. */
 function readCpuMs(pid) {

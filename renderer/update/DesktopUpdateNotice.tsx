@@ -1,3 +1,4 @@
+import { CheckRing } from './CheckRing';
 import UPDATE_NOTICE_CSS from './updateNotice.css?inline';
 import { describeUpdates } from './updateNoticeModel';
 import { useUpdateNotice } from './useUpdateNotice';
@@ -29,6 +30,7 @@ export function DesktopUpdateNotice() {
       >
         {model.controlLabel}
       </button>
+      <CheckRing isChecking={model.isChecking} />
       {isOpen && panel && (
         <section aria-label={panel.eyebrow} className="update-panel panel">
           <p className="update-eyebrow">{panel.eyebrow}</p>

@@ -1,12 +1,5 @@
-import {
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useMediaQuery } from '../../page/useMediaQuery';
 import { placeTooltip, type TooltipPlacement } from './placeTooltip';
 
 const CONTROL_HELP_OPEN_DELAY_MS = 180;
@@ -25,18 +18,9 @@ export interface ControlHelpWiring {
   onPress(key: string): void;
 }
 
-function subscribeToPointer(listener: () => void) {
-  const query = window.matchMedia(FINE_HOVER_QUERY);
-  query.addEventListener('change', listener);
-  return () => query.removeEventListener('change', listener);
-}
-
 /** The one help tooltip of the sidebar: which control it explains, where it stands, and when it goes. */
 export function useControlHelp(tooltipId: string) {
-  const hasFineHover = useSyncExternalStore(
-    subscribeToPointer,
-    () => window.matchMedia(FINE_HOVER_QUERY).matches,
-  );
+  const hasFineHover = useMediaQuery(FINE_HOVER_QUERY);
   const [activeKey, setActiveKey] = useState<string | null>(null);
   const [placement, setPlacement] = useState<TooltipPlacement | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -1,21 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { usePrefersReducedMotion } from '../../page/useMediaQuery';
 
 const PIXELS_PER_SECOND = 36;
 const REST_MS = 2400;
 const FIRST_RUN_DELAY_MS = 900;
-
-const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
-
-function useReducedMotion(): boolean {
-  const [isReduced, setReduced] = useState(() => prefersReducedMotion().matches);
-  useEffect(() => {
-    const query = prefersReducedMotion();
-    const follow = () => setReduced(query.matches);
-    query.addEventListener('change', follow);
-    return () => query.removeEventListener('change', follow);
-  }, []);
-  return isReduced;
-}
 
 /** One line that ends in an ellipsis, and scrolls once to show all of a name that is too long for it. */
 export function MarqueeLabel({ text, testId }: { text: string; testId?: string }) {
@@ -23,7 +11,7 @@ export function MarqueeLabel({ text, testId }: { text: string; testId?: string }
   const textRef = useRef<HTMLSpanElement>(null);
   const runRef = useRef<Animation | null>(null);
   const [overflow, setOverflow] = useState(0);
-  const isStill = useReducedMotion();
+  const isStill = usePrefersReducedMotion();
   const canScroll = overflow > 0 && !isStill;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width
