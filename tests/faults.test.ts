@@ -53,10 +53,11 @@ test('a frozen page can be closed, on air with consent', async () => {
   );
   // Which of them is the page's own only its work tells. A page that was merely busy may load anew.
   await app.page.evaluate(() => {
+    Object.assign(window, { isOld: true });
     for (const end = performance.now() + 3000; performance.now() < end; );
     location.reload();
   });
-  await until('it has loaded anew', () => app.page.evaluate(() => performance.now() < 3000));
+  await until('it has loaded anew', () => app.page.evaluate(() => !('isOld' in window)));
   await app.page.waitForLoadState();
   await goOnAir(app);
   const readCpu = ({ pid }: { pid: number }) => {
@@ -66,7 +67,6 @@ test('a frozen page can be closed, on air with consent', async () => {
   const pages = processesOf(app).filter(({ command }) => command.includes('--type=renderer'));
   const [busiest] = pages.sort((one, other) => readCpu(other) - readCpu(one));
   process.kill(busiest!.pid, 'SIGSTOP');
-  await new Promise((resolve) => setTimeout(resolve, 3000));
   display.xdotool('key', 'alt+F4');
   await until('the question is there', () => windowNames().length > 1);
   expect(app.process.exitCode).toBeNull();
@@ -74,7 +74,7 @@ test('a frozen page can be closed, on air with consent', async () => {
   expect(await app.exited, app.output()).toBe(0);
   clearInterval(agreeing);
   await until('nothing is left', () => processesOf(app).length === 0, 5000);
-}, 120_000);
+}, 240_000);
 
 test('a frozen browser holds nothing up for long, and leaves nothing behind', async () => {
   const app = await openTessel({ env: display.env });

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
@@ -15,13 +14,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { processesOf } from './ownProcesses';
 import { launchTessel, openTessel, until } from './tesselApp';
 import { openVirtualDisplay } from './virtualDisplay';
 
 const program = 'shellProgram/program/main.js';
-
-const processesOf = (dataFolder: string) =>
-  spawnSync('pgrep', ['-f', dataFolder], { encoding: 'utf8' }).stdout.trim();
 
 test('what a page has just stored survives the end, and nothing else does', async () => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
@@ -37,14 +34,18 @@ test('what a page has just stored survives the end, and nothing else does', asyn
   const third = await openTessel({ dataFolder, program });
   expect(await third.page.evaluate(() => localStorage.getItem('kept'))).toBe('just now');
   third.process.kill('SIGKILL');
-  await until('the browser has followed the killed main process', () => !processesOf(dataFolder), 2000);
+  await until(
+    'the browser has followed the killed main process',
+    () => processesOf({ dataFolder }).length === 0,
+    2000,
+  );
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
 test('an application whose browser dies hears of it, says so, and ends in order', async () => {
   const app = await openTessel({ program });
-  const [browser] = processesOf(app.dataFolder).split('\n');
-  process.kill(Number(browser), 'SIGKILL');
+  const [browser] = processesOf(app);
+  process.kill(browser!.pid, 'SIGKILL');
   expect(await app.exited).toBe(1);
   expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
   expect(app.output()).toMatch(/browser .* has ended unexpectedly/);
@@ -121,10 +122,10 @@ test('where the application outlives its window, another launch brings the windo
   const env = { TESSEL_PLATFORM: 'darwin' };
   const app = await openTessel({ env });
   await app.page.close();
-  await until('the browser has gone with its last window', () => !processesOf(app.dataFolder));
+  await until('the browser has gone with its last window', () => processesOf(app).length === 0);
   const second = launchTessel({ env, dataFolder: app.dataFolder });
   expect(await second.exited, second.output()).toBe(0);
-  await until('there is a window again', () => processesOf(app.dataFolder));
+  await until('there is a window again', () => processesOf(app).length > 0);
   expect(await app.quit(), app.output()).toBe(0);
 });
 
@@ -139,6 +140,6 @@ test('an application without its pages says so, and gives its lock back', async 
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(/index\.html/);
   expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);
-  await until('the browser has followed', () => !processesOf(launch.dataFolder));
+  await until('the browser has followed', () => processesOf(launch).length === 0);
   for (const folder of [damaged, launch.dataFolder]) rmSync(folder, { recursive: true, force: true });
 });

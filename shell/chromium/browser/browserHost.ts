@@ -3,6 +3,7 @@ import type { ProcessGoneDetails } from '../../contract';
 import { shareFrameFolder } from '../frames/frameFolder';
 import { inTime } from '../inTime';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
+import { GUARD_BINDING } from '../pages/pageScripts';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
 import { BROWSER_ENDED, type BrowserProcess, startBrowser } from './browserProcess';
@@ -30,6 +31,8 @@ export interface PageRequest {
   readonly switches?: readonly string[];
   /** Runs before the page's first document may start. */
   prepare(session: DevToolsSession, targetId: string): Promise<void>;
+  /** People wait in vain for a frozen page to close. */
+  closeWanted?(): void;
   crashed(details: { reason: ProcessGoneDetails['reason']; exitCode: number }): void;
   /** The window is gone, whoever closed it, and what its page stored is on the disk. */
   closed(): void;
@@ -123,7 +126,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const window = session.send('Browser.getWindowForTarget', { targetId });
     held.pages.set(targetId, { request, session });
     try {
-      if (!options.isHeadless) touchFrames(held, session);
+      if (!options.isHeadless) touchFrames(held, session, request);
       await request.prepare(session, targetId);
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
@@ -140,7 +143,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   /** Frames of another site may hold back the closing of their window only if somebody has touched them. */
-  function touchFrames({ browser }: Running, session: DevToolsSession) {
+  function touchFrames({ browser }: Running, session: DevToolsSession, { closeWanted }: PageRequest) {
     const frames = new Map<string, DevToolsSession>();
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = browser.attach(sessionId);
@@ -148,6 +151,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const touch = () =>
         frame.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       frame.on('Page.loadEventFired', touch);
+      frame.on('Runtime.bindingCalled', ({ name }) => name === GUARD_BINDING && closeWanted?.());
+      frame.send('Runtime.enable').catch(() => {});
+      frame.send('Runtime.addBinding', { name: GUARD_BINDING }).catch(() => {});
       frame.send('Page.enable').then(touch, () => {});
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => {

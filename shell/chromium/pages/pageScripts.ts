@@ -28,12 +28,20 @@ This window stopped unexpectedly.
 <button autofocus onclick="location.href = location.search.slice(1)">Reload</button>
 `;
 
+/** The binding by which the guard says that people wait for a frozen page to close. */
+export const GUARD_BINDING = 'tesselCloseWanted';
+
 /** Whoever hears nothing of a page for a while takes it for frozen. */
 const GUARD = `<!doctype html>
 <script>
   let heardAt = performance.now();
   addEventListener('message', () => (heardAt = performance.now()));
-  addEventListener('beforeunload', (event) => performance.now() - heardAt > 1500 && event.preventDefault());
+  const isSilent = () => performance.now() - heardAt > 1500;
+  addEventListener('beforeunload', (event) => {
+    if (isSilent()) event.preventDefault();
+    // It may have frozen only just now.
+    else setTimeout(() => isSilent() && ${GUARD_BINDING}(''), 3000);
+  });
 </script>
 `;
 

@@ -71,6 +71,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
         holdClosing(session, targetId);
         await live.follow(session, targetId);
       },
+      closeWanted: () => void requestClose(),
       crashed: live.processGone,
       closed,
     });
