@@ -134,6 +134,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     tessel = null;
   });
   afterAll(() => {
+    const left = findRunning();
+    if (left) process.kill(left, 'SIGKILL');
     endSession();
     closeServer();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -168,11 +170,20 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     await page.getByRole('button', { name: /^Update: / }).click();
     await page.getByRole('button', { name: 'Restart to update' }).click();
   }
+  /** The process that holds the data folder, whoever started it. */
+  function findRunning(): number | null {
+    try {
+      const { pid } = JSON.parse(readFileSync(join(dataFolder, 'instance.json'), 'utf8'));
+      return readFileSync(`/proc/${pid}/cmdline`).includes(folder) ? pid : null;
+    } catch {
+      return null;
+    }
+  }
   /** Ends the program that has started by itself. */
   async function endNext() {
-    const { pid } = JSON.parse(readFileSync(join(dataFolder, 'instance.json'), 'utf8'));
+    const pid = await until('the next one runs', findRunning, PATIENCE_MS);
     process.kill(pid, 'SIGTERM');
-    await until('it has ended', () => !existsSync(`/proc/${pid}`));
+    await until('it has ended', () => !existsSync(`/proc/${pid}`), PATIENCE_MS);
   }
 
   test('finds a newer version, and is it after one click, with everything as it was', async () => {
@@ -223,7 +234,7 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     for (const isDue of [
       () => phaseOf() === 'prepared',
       () => phaseOf() === 'handoff-requested',
-      () => existsSync(`${program}.new`),
+      () => existsSync(`${program}.new`) || isInstalled(newPackage),
       () => isInstalled(newPackage),
     ]) {
       install(oldPackage);
@@ -233,7 +244,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
       await clickRestart(page);
       await until('the installation has come this far', isDue, PATIENCE_MS);
       running.kill('SIGKILL');
-      await exited;
+      // Too late for that: it has ended in order, and the next one is on its way.
+      if ((await exited) === 0) await endNext();
 
       const hasArrived = isInstalled(newPackage);
       expect(hasArrived || isInstalled(oldPackage)).toBe(true);

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { type DesktopUpdateQualification, validateDesktopUpdateQualification } from './qualification';
 import { createDesktopUpdateCatalog } from './releaseCatalog';
 import {
   createMaker,
@@ -16,7 +17,11 @@ const newer = createRelease({ version: '1.8.0', buildId: '53.1' }).release;
 /** A catalog whose server answers with these files, or in its own way. */
 function openCatalog(
   files: ReadonlyMap<string, Buffer>,
-  { now = Date.now, answer = null as typeof fetch | null } = {},
+  {
+    now = Date.now,
+    answer = null as typeof fetch | null,
+    qualification = null as DesktopUpdateQualification | null,
+  } = {},
 ) {
   const commits: number[] = [];
   const requests: string[] = [];
@@ -32,6 +37,7 @@ function openCatalog(
     trustStore,
     trustedKeys: { [KEY_ID]: maker.publicKey },
     timeoutMs: 200,
+    qualification,
     now,
     async requestFetch(address, options) {
       requests.push(String(address));
@@ -123,5 +129,31 @@ describe('the release catalog', () => {
     const catalog = openCatalog(files, { now: () => times.shift()! });
     await expect(catalog.check()).rejects.toMatchObject({ code: 'release-index-expired' });
     expect(catalog.commits).toEqual([]);
+  });
+
+  test('looks into a private index only where the build says, and only for that one', async () => {
+    const session = 'a'.repeat(32);
+    const { index, indexUrl, files } = createSignedCatalog(maker, { releases: [[release]] });
+    const privateUrl = indexUrl.replace('/desktop/', `/desktop/qualification/${session}/`);
+    const value = { session, indexUrl: privateUrl, sourceVersion: '1.6.1' };
+    const qualification = validateDesktopUpdateQualification(value, { catalogId: 'stable/linux/x64' });
+    const { signatures: _, ...unsigned } = index;
+    const bound = signDocument(maker, { ...unsigned, qualificationSession: session });
+    const serve = (document: object) =>
+      new Map([...files, [privateUrl, Buffer.from(JSON.stringify(document))]]);
+    expect((await openCatalog(serve(bound), { qualification }).check()).releases).toHaveLength(1);
+    const invalid = { code: 'release-metadata-invalid' };
+    await expect(openCatalog(serve(index), { qualification }).check()).rejects.toMatchObject(invalid);
+    await expect(
+      openCatalog(new Map([[indexUrl, serve(bound).get(privateUrl)!]])).check(),
+    ).rejects.toMatchObject(invalid);
+    for (const [change, message] of [
+      [{ session: 'A' }, 'invalid-update-qualification'],
+      [{ more: 1 }, 'invalid-update-qualification'],
+      [{ sourceVersion: '1.6.1-01' }, 'invalid-update-qualification-version'],
+      [{ sourceVersion: '1.6.1-rc.1' }, 'invalid-update-qualification-index'],
+      [{ indexUrl }, 'invalid-update-qualification-index'],
+    ] as const)
+      expect(() => validateDesktopUpdateQualification({ ...value, ...change })).toThrow(new Error(message));
   });
 });
