@@ -5,9 +5,11 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readErrorMessage } from '#engine';
-import { createShell } from '#shell';
+import { createShell, hasGpu } from '#shell';
 import type { ParameterAutomationRuntime } from './automation/parameterAutomationRuntime';
 import { startParameterAutomation } from './automation/startParameterAutomation';
+import { createDesktopAudioCaptureRuntime, type DesktopAudioCapture } from './capture/desktopAudioCapture';
+import { forkCaptureUtility } from './capture/forkCaptureUtility';
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
 import { createQuitSequence } from './life/quitSequence';
 import { resolveDesktopRendererLocations } from './life/rendererLocations';
@@ -77,6 +79,7 @@ installProcessCrashDiagnostics();
 
 const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
 if (!singleInstance.primary) quitSequence.letThrough();
+let audioCapture: DesktopAudioCapture | null = null;
 let parameterAutomation: ParameterAutomationRuntime | null = null;
 let programOutput: ProgramOutput | null = null;
 let devPerfProbe: { dispose(): Promise<void> } | null = null;
@@ -110,13 +113,24 @@ async function startDesktopApp() {
   });
 
   // Services, each after those it needs, and all of them before the first page can ask for one.
-  // First comes native audio capture.
+  audioCapture = createDesktopAudioCaptureRuntime({
+    app,
+    channelHost: operatorChannelHost,
+    createUtility: () => forkCaptureUtility(shell, programFolder),
+    getOwner: () => programOutput?.getController()?.getAudioCaptureOwner() ?? 'local',
+    enabled:
+      !(app.isPackaged && process.platform === 'linux') && process.env.TESSEL_NATIVE_AUDIO_CAPTURE !== '0',
+    platform,
+    // A processor that also draws the picture leaves little for anything else.
+    patienceScale: hasGpu() ? 1 : 4,
+  });
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
   // Then legal terms, changelog and support, which keeps a record of what happens from there on.
   parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,
     channelHost: operatorChannelHost,
+    audioCapture,
     getMainWindow: mainWindow.get,
     isStopping: quitSequence.isQuitting,
     onController: updateSafety.setOwner,
@@ -175,7 +189,8 @@ function findAppIcon() {
 
 async function disposeAppRuntime() {
   await devPerfProbe?.dispose();
-  // Native audio capture ends first and alone, then the program output and updates together; each may take a moment.
+  // The sound of other programs ends first and alone, then the program output and updates together; each may take a moment.
+  await audioCapture?.dispose();
   await Promise.allSettled([programOutput?.dispose(), updates?.dispose(), parameterAutomation?.dispose()]);
   // What only listens to the desktop ends last.
   singleInstance.dispose();

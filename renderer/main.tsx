@@ -1,12 +1,14 @@
 // The main window's page starts here.
 import { createRoot } from 'react-dom/client';
 import './theme/theme.css';
+import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('Tessel desktop root element #root is missing.');
 
+installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
 createRoot(root).render(
   <AppCrashBoundary surfaceName="Tessel Desktop">
     <AppRoot />

@@ -1,4 +1,5 @@
 import type { ParameterAutomationOperations } from './automation';
+import type { AudioCapturePageBridge } from './capture';
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
 import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
@@ -21,4 +22,5 @@ export interface DesktopApi {
   output: OutputBridge & { programMonitor: ProgramMonitor };
   parameterAutomation: ParameterAutomationOperations;
   updates: UpdateOperations;
+  audioCapture: AudioCapturePageBridge;
 }

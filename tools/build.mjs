@@ -125,6 +125,7 @@ const TARGETS = [
     configs: [
       programs('desktop', {
         main: 'desktop/main.ts',
+        audioCaptureUtility: 'desktop/capture/utility/utilityMain.ts',
         outputCoordinator: 'desktop/output/coordinator/utilityMain.ts',
         desktopUpdateTrustUtility: 'desktop/update/release/trustUtilityMain.ts',
       }),

@@ -2,6 +2,7 @@
 // keep the order in which people read them; whatever listens is built before the record is exposed.
 import { CLIPBOARD, type DesktopApi, FILES, PARAMETER_AUTOMATION, UPDATES, WINDOW } from '#shared';
 import { page } from '#shell/page';
+import { createAudioCapturePageBridge } from './audioCaptureBridge';
 import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
@@ -20,6 +21,7 @@ const desktopApi = {
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
   parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),
   updates: connectContract(page, UPDATES),
+  audioCapture: createAudioCapturePageBridge(page),
 } satisfies DesktopApi;
 
 page.expose('desktopApi', desktopApi);

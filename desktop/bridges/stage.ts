@@ -1,5 +1,10 @@
 // The output-stage page's bridge, as the global `desktopApi`.
+import type { StagePageApi } from '#shared';
 import { page } from '#shell/page';
+import { createAudioCapturePageBridge } from './audioCaptureBridge';
 import { createStagePageBridge } from './stagePageBridge';
 
-page.expose('desktopApi', { ...createStagePageBridge(page) });
+page.expose('desktopApi', {
+  ...createStagePageBridge(page),
+  audioCapture: createAudioCapturePageBridge(page),
+} satisfies StagePageApi);

@@ -7,7 +7,7 @@ import {
 } from './index';
 import { openSoundServer, readTone, type SoundServer } from './testing/openSoundServer';
 
-const PATIENCE = { timeout: 30_000, interval: 20 };
+const PATIENCE = { timeout: 30_000, interval: 200 };
 const formerServer = process.env.PULSE_SERVER;
 let sound: SoundServer;
 
@@ -33,24 +33,22 @@ async function openCapture(target: CaptureTarget) {
   await capture.start();
   const left = new Float32Array(4096);
   const right = new Float32Array(4096);
+  const newest = new Float32Array(4096);
   let nextSample = 0n;
-  /** The strength of each tone in a tenth of a second, once they are as wanted. */
+  /** Waits until the newest whole block holds exactly the tones that are wanted. */
   const hear = (wanted: readonly boolean[]) =>
-    vi.waitUntil(
-      () => {
-        const heard = new Float32Array(4800);
-        for (let filled = 0; filled < heard.length; ) {
-          const { frameCount, startSample } = capture.read(left, right);
-          expect(startSample).toBe(nextSample);
-          nextSample += BigInt(frameCount);
-          if (frameCount === 0) return false;
-          heard.set(left.subarray(0, Math.min(frameCount, heard.length - filled)), filled);
-          filled += frameCount;
-        }
-        return [440, 1000].every((frequency, at) => readTone(heard, frequency) > 0.25 === wanted[at]);
-      },
-      { ...PATIENCE, interval: 250 },
-    );
+    vi.waitUntil(() => {
+      let isWhole = false;
+      while (true) {
+        const { frameCount, startSample } = capture.read(left, right);
+        expect(startSample).toBe(nextSample);
+        nextSample += BigInt(frameCount);
+        if (frameCount < left.length) break;
+        isWhole = true;
+        newest.set(left);
+      }
+      return isWhole && [440, 1000].every((tone, at) => readTone(newest, tone) > 0.2 === wanted[at]);
+    }, PATIENCE);
   return { capture, hear };
 }
 
@@ -58,7 +56,10 @@ test('one program is heard without its neighbour, the system without its owner, 
   const low = sound.play('Low', 440);
   const high = sound.play('High', 1000);
   const { name, executablePath, audioObjectId } = await findPlaying(low.pid);
-  expect({ name, executablePath }).toEqual({ name: 'Low', executablePath: expect.stringMatching(/^\/.*pa/) });
+  expect({ name, executablePath }).toEqual({
+    name: 'Low',
+    executablePath: expect.stringMatching(/\/Low\.app\/Contents\/MacOS\/Low$/),
+  });
   expect(audioObjectId).toBeGreaterThan(0);
   await findPlaying(high.pid);
 

@@ -1,9 +1,16 @@
 import { readFileSync, readlinkSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { AudioProcessRecord } from './contract';
 import type { SoundServerState } from './soundServer';
 
 /** A replaced program still runs from its old file. */
 const DELETED = / \(deleted\)$/;
+
+/**
+ * As if each program lay in a macOS application of its own, by which a browser's many processes are known as one, and
+ * whatever plays as an application.
+ */
+const describeAsBundle = (path: string) => `${path}.app/Contents/MacOS/${basename(path)}`;
 
 function readProcess(pid: number) {
   try {
@@ -14,7 +21,7 @@ function readProcess(pid: number) {
       pid,
       parentPid: Number(fields[1]),
       creationTime: BigInt(fields[19]!),
-      executablePath: readlinkSync(`/proc/${pid}/exe`).replace(DELETED, ''),
+      executablePath: describeAsBundle(readlinkSync(`/proc/${pid}/exe`).replace(DELETED, '')),
     };
   } catch {
     // It has ended, or belongs to somebody else.

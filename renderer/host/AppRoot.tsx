@@ -13,7 +13,11 @@ export function AppRoot() {
   useEffect(() => controlsStore.dispose, [controlsStore]);
   return (
     <AppModeProvider>
-      <AudioRuntimeProvider demoAudioFileLoader={readDesktopDemoAudioFile} platform="desktop">
+      <AudioRuntimeProvider
+        demoAudioFileLoader={readDesktopDemoAudioFile}
+        nativeAudioCapture={globalThis.desktopApi?.audioCapture}
+        platform="desktop"
+      >
         <ControlsStoreProvider store={controlsStore}>
           <ParameterAutomationBridge controlsStore={controlsStore} />
           <MainView />

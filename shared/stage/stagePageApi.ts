@@ -1,3 +1,4 @@
+import type { AudioCapturePageBridge } from '../capture';
 import type { OutputStatus } from '../output/outputStatus';
 import type { PortTransportManager } from './portTransport';
 
@@ -7,6 +8,8 @@ export interface StagePageApi {
   readonly platform: string;
   /** Device pixels for each layout pixel of what the page hands on; above 0. */
   readonly outputFramebufferPixelRatio: number;
+  /** The sound of other programs; a page outside the desktop, as in tests, has none. */
+  readonly audioCapture?: AudioCapturePageBridge;
   readonly output: Pick<PortTransportManager, 'createSinkTransport'> & {
     subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
     /** A finished frame stands on the page's topmost canvas, and its report is on its way. */

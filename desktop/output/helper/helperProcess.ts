@@ -13,6 +13,8 @@ import {
   shouldMonitorOutputHelperStdin,
 } from '#shared';
 import { createShell, hasGpu } from '#shell';
+import { forkCaptureUtility } from '../../capture/forkCaptureUtility';
+import { createHelperAudioCaptureRuntime } from '../../capture/helperCaptureRuntime';
 import { installProcessCrashDiagnostics, logChildProcessGone } from '../../life/processDiagnostics';
 import { createQuitSequence } from '../../life/quitSequence';
 import { resolveDesktopRendererLocations } from '../../life/rendererLocations';
@@ -51,11 +53,15 @@ applyDesktopRuntimeProfile(app, { helperMode: true, platform: shell.platform });
 installProcessCrashDiagnostics();
 
 let output: ReturnType<typeof createHelperOutputRuntime> | null = null;
+let audioCapture: ReturnType<typeof createHelperAudioCaptureRuntime> | null = null;
 const quitSequence = createQuitSequence({
   quit: app.quit,
   // People were asked by the main process, or there is nobody left to ask.
   confirmEnd: async () => true,
-  disposeAppRuntime: async () => output?.dispose(),
+  async disposeAppRuntime() {
+    audioCapture?.dispose();
+    await output?.dispose();
+  },
 });
 
 const channel = createParentChannel();
@@ -150,7 +156,7 @@ function startOutput() {
   });
   output = controller;
 
-  // A stage page may ask for its line to the coordinator, and for nothing else.
+  // A stage page may ask for its line to the coordinator, for the sound of other programs, and for nothing else.
   const stageHost = createAuthorizedChannelHost({
     registry: shell.channels,
     authorize: (event) => isIpcFromEntryMainFrame(event, locations.outputStage),
@@ -164,10 +170,21 @@ function startOutput() {
     controller.closeSinkConnection(readSink(request), sender);
   });
 
+  const capture = createHelperAudioCaptureRuntime({
+    app,
+    channelHost: stageHost,
+    createUtility: () => forkCaptureUtility(shell, programFolder),
+    sendHelperMessage: (data) => channel.send({ type: types.audioCapture, data }),
+    invokeHelperParentCommand: (payload) =>
+      channel.invoke(OUTPUT_HELPER_PARENT_COMMANDS.audioCapture, payload),
+  });
+  audioCapture = capture;
+
   installHelperMessageHandlers({
     channel,
     controller,
     quit: quitSequence.begin,
+    onAudioCapture: capture.handleMessage,
     onDisplays(connected) {
       displays = connected;
       for (const listener of displayListeners) listener();

@@ -7,6 +7,7 @@ import { pushTo } from '../../rules/serveContract';
 import { setSourceLiveInputState } from '../liveInput/setSourceLiveInputState';
 import { createProgramMonitorHost } from '../monitor/programMonitorHost';
 import { serveMonitorHost } from '../monitor/serveMonitorHost';
+import type { HelperAudioCapture } from './collaborators';
 import { createOutputControllerLife } from './outputControllerLife';
 import { createParentOutputRuntime, type ParentOutputRuntime } from './parentOutputRuntime';
 import {
@@ -28,6 +29,7 @@ export interface ProgramOutputOptions {
   readonly shell: Shell;
   /** Admits the main window's page only. */
   readonly channelHost: ChannelRegistry;
+  readonly audioCapture: HelperAudioCapture;
   getMainWindow(): AppWindow | null;
   isStopping(): boolean;
   /** Hears of each new controller. */
@@ -38,6 +40,7 @@ export interface ProgramOutputOptions {
 export function installProgramOutput({
   shell,
   channelHost,
+  audioCapture,
   getMainWindow,
   isStopping,
   onController = () => {},
@@ -58,6 +61,7 @@ export function installProgramOutput({
       appEntryPath: process.argv[1] ?? null,
       env: process.env,
       performUnavailableReason: resolveDesktopPerformUnavailableReason({ platform, env: process.env }),
+      audioCapture,
       createStructureExport: createOscStructureExportRuntime,
       createProgramMonitor: (line) =>
         createProgramMonitorHost({

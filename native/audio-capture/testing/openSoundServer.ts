@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -52,11 +52,17 @@ export async function openSoundServer() {
   return {
     /** For the programs that are to play here. */
     env: { PULSE_SERVER: address },
-    /** Starts a program that plays a tone until it is killed. */
+    /** Starts a program of this name that plays a tone until it is killed. */
     play(name: string, frequency: number) {
+      const program = join(folder, name);
+      if (!existsSync(program))
+        copyFileSync(spawnSync('which', ['pacat'], { encoding: 'utf8' }).stdout.trim(), program);
       const format = ['--raw', '--format=float32le', `--rate=${RATE}`, '--channels=2', '--latency-msec=50'];
       const player = own(
-        spawn('pacat', [...format, `--client-name=${name}`], { env, stdio: ['pipe', 'ignore', 'ignore'] }),
+        spawn(program, ['--playback', ...format, `--client-name=${name}`], {
+          env,
+          stdio: ['pipe', 'ignore', 'ignore'],
+        }),
       );
       player.stdin.on('error', () => {});
       Readable.from(tone(frequency)).pipe(player.stdin);

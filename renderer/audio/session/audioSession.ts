@@ -21,6 +21,7 @@ import {
   buildLiveInputTrackDiagnostics,
   cloneLiveInputInterruptionDiagnostics,
 } from './liveInputDiagnostics';
+import { createNativeCapture, type NativeInputProvider } from './nativeCapture';
 import { type AudioSourceSnapshot, createPcmAnalysis } from './pcmAnalysis';
 import { createPlaybackRecorder } from './playbackRecorder';
 import { createSourceTracker } from './sourceTracker';
@@ -56,6 +57,8 @@ export interface AudioSession extends PcmAnalysisSession {
     deviceLabel?: string | null,
   ): Promise<boolean>;
   startLiveInput(selection: LiveInputSelection): Promise<boolean>;
+  /** How the page hears other programs; null takes it away. */
+  setNativeInputProvider(provider: NativeInputProvider | null): void;
   /** Settles when a capture outside the page has been released. */
   stopLiveInputStream(): Promise<unknown>;
   /** Called after a file has played to its natural end. */
@@ -91,7 +94,8 @@ export function createAudioSession({
   const output = createAudioOutput({
     onStateChange(change) {
       recorder.noteContextChange(change);
-      capture.followContextState(change.to);
+      // What is captured outside the page needs no context.
+      if (!native.hasRequest() && !native.isWaiting()) capture.followContextState(change.to);
     },
     onResumeAttempt: recorder.noteResumeAttempt,
   });
@@ -112,6 +116,7 @@ export function createAudioSession({
       captureStream: capture.read()?.stream ?? null,
     }),
     readPlaybackStart: () => playback.readStart(),
+    readNative: () => native,
   });
   const playback = createFilePlayback({
     output,
@@ -119,10 +124,22 @@ export function createAudioSession({
     analysis,
     recorder,
     selectFiles: () => selectSource('file'),
-    clearLiveInput: () => capture.clear(),
+    clearLiveInput,
     onReposition: (seconds) => clock.reposition(seconds),
   });
-  const capture = createDeviceCapture({ output, source, analysis, pausePlayback: playback.pauseIfPlaying });
+  const capture = createDeviceCapture({
+    output,
+    source,
+    analysis,
+    pausePlayback: playback.pauseIfPlaying,
+    releaseNative: () => native.giveWay(),
+  });
+  const native = createNativeCapture({
+    source,
+    analysis,
+    clearLiveInput,
+    pausePlayback: playback.pauseIfPlaying,
+  });
   const clock = createAudioClock({
     readPlayback: () => ({
       isLiveInputActive: isLiveInputActive(),
@@ -132,20 +149,30 @@ export function createAudioSession({
     }),
   });
 
+  function clearLiveInput(): void {
+    native.clear();
+    capture.clear();
+  }
+  async function stopLiveInputStream(): Promise<unknown> {
+    native.clear();
+    capture.stop();
+    return native.whenReleased();
+  }
+
   const isFileInPhase = (phase: AudioSourceSession['phase']) =>
     source.read().kind === 'file' && source.read().phase === phase;
   const isPlaying = () => source.read().kind === 'file' && playback.isPlaying();
   const isLiveInputActive = () =>
     source.read().kind === 'live' &&
-    source.read().phase === 'active' &&
-    capture.read()?.stream.active === true;
+    (native.isWaiting() ||
+      (source.read().phase === 'active' && (native.hasRequest() || capture.read()?.stream.active === true)));
 
   function selectSource(kind: AudioSourceKind): AudioSourceSession {
     const wanted = kind === 'live' ? 'live' : 'file';
     if (wanted !== source.read().kind) {
       playback.cancelStart();
       if (wanted === 'live') playback.pauseIfPlaying();
-      capture.clear();
+      clearLiveInput();
       source.transition(
         wanted === 'live'
           ? { type: 'select', kind: wanted, phase: 'ready' }
@@ -163,8 +190,7 @@ export function createAudioSession({
   async function startLiveInput(given: LiveInputSelection): Promise<boolean> {
     const selection = normalizeLiveInputSelection(given);
     if (!selection) throw new TypeError('Invalid live input selection');
-    if (isNativeCaptureSelection(selection))
-      throw Object.assign(new Error('Native audio capture is unavailable'), { code: 'unsupported' });
+    if (isNativeCaptureSelection(selection)) return native.start(selection);
     return capture.start(selection.deviceId, selection.deviceKind, selection.label);
   }
 
@@ -186,26 +212,32 @@ export function createAudioSession({
     const captured = capture.read();
     const analysisSettings = capture.readAnalysisSettings();
     const playing = isPlaying();
+    const outside = native.readSelection();
+    const liveKind = outside ? 'system' : (captured?.deviceKind ?? null);
     return {
       sourceSession: source.read(),
-      sampleRate: playback.readDecodedSampleRate() ?? output.readContext()?.sampleRate ?? DEFAULT_SAMPLE_RATE,
+      sampleRate:
+        native.readFormat()?.sampleRate ??
+        playback.readDecodedSampleRate() ??
+        output.readContext()?.sampleRate ??
+        DEFAULT_SAMPLE_RATE,
       isAudioLoaded: playback.isLoaded(),
       isPlaying: playing,
       isPlaybackPaused:
         playback.isLoaded() && !playing && isFileInPhase('paused') && recorder.readEndReason() === null,
       isLiveInputActive: live,
-      liveInputSelection: capture.readSelection(),
-      liveInputWaiting: false,
+      liveInputSelection: outside ?? capture.readSelection(),
+      liveInputWaiting: native.isWaiting(),
       volume: output.readVolume(),
       muted: output.isMuted(),
       liveInputSettings: capture.readSettings(),
       liveInputAnalysisClass: analysisSettings.analysisClass,
       liveInputAcousticIntent: analysisSettings.acousticIntent,
-      resolvedLiveInputAnalysisClass: live ? capture.readResolvedAnalysisClass() : null,
-      liveInputDeviceKind: live ? (captured?.deviceKind ?? null) : null,
+      resolvedLiveInputAnalysisClass: live ? capture.readResolvedAnalysisClass(liveKind) : null,
+      liveInputDeviceKind: live ? liveKind : null,
       liveInputCalibrationVersion: capture.readCalibrationVersion(),
       selectedLiveInputDeviceId: captured?.deviceId ?? null,
-      selectedLiveInputDeviceLabel: captured?.label ?? '',
+      selectedLiveInputDeviceLabel: outside?.label ?? captured?.label ?? '',
       liveInputTrack: buildLiveInputTrackDiagnostics(capture.readTrack(), captured?.stream),
       sourceLabel: playback.readLabel(),
       playbackSessionId: recorder.readSessionId(),
@@ -232,7 +264,7 @@ export function createAudioSession({
     playback.cancelStart();
     await output.fadeOut();
     playback.stop();
-    capture.stop();
+    void stopLiveInputStream();
     playback.dispose();
     // Only now: a load that ends during the fade would make another bus in the context that goes.
     analysis.releaseBus();
@@ -264,9 +296,8 @@ export function createAudioSession({
     setLiveInputAnalysisSettings: capture.setAnalysisSettings,
     startLiveInputStream: capture.start,
     startLiveInput,
-    async stopLiveInputStream() {
-      capture.stop();
-    },
+    stopLiveInputStream,
+    setNativeInputProvider: (provider) => native.setProvider(provider, () => void stopLiveInputStream()),
     setAudioEndedCallback: playback.setEndedCallback,
     getStatus,
     getTransportState,
@@ -275,10 +306,14 @@ export function createAudioSession({
     readClockSnapshot: clock.read,
     bindPcmConsumer: analysis.bind,
     subscribeSource: source.subscribe,
-    getAnalysisSampleRate: () => output.ensureContext().sampleRate,
+    getAnalysisSampleRate: () =>
+      native.hasRequest()
+        ? (native.readFormat()?.sampleRate ?? DEFAULT_SAMPLE_RATE)
+        : output.ensureContext().sampleRate,
     readPcmSource: analysis.readSource,
     createLevelMeter: () =>
       createAudioLevelMeter(() => {
+        if (native.hasRequest()) return native.readLevel();
         const context = output.readContext();
         const bus = analysis.readBus();
         return context && bus ? { context, source: bus } : null;

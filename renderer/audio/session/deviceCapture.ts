@@ -58,11 +58,14 @@ export function createDeviceCapture({
   source,
   analysis,
   pausePlayback,
+  releaseNative,
 }: {
   readonly output: AudioOutput;
   readonly source: SourceTracker;
   readonly analysis: PcmAnalysis;
   readonly pausePlayback: () => void;
+  /** Ends what is captured outside the page. */
+  readonly releaseNative: () => Promise<unknown>;
 }) {
   let capture: Capture | null = null;
   let selection: LiveInputSelection | null = null;
@@ -177,6 +180,8 @@ export function createDeviceCapture({
       throw new Error('Capturing an input device is not supported here');
     pausePlayback();
     const request = source.begin('live-starting', 'starting');
+    await releaseNative();
+    if (!source.isCurrent(request)) return false;
     const deviceKind = normalizeLiveInputDeviceKind(givenKind);
     const foundId = await findDevice(deviceId, deviceLabel);
     if (!source.isCurrent(request)) return false;
@@ -304,9 +309,9 @@ export function createDeviceCapture({
     readAnalysisSettings: () => normalizeLiveInputAnalysisSettings(analysisSettings),
     readCalibrationVersion: () => calibrationVersion,
     readLastInterruption: () => lastInterruption,
-    readResolvedAnalysisClass: () =>
+    readResolvedAnalysisClass: (liveInputDeviceKind: LiveInputDeviceKind | null) =>
       resolveLiveInputAnalysisClass({
-        liveInputDeviceKind: capture?.deviceKind,
+        liveInputDeviceKind,
         selectedDeviceId: capture?.deviceId,
         selectedDeviceLabel: capture?.label,
         analysisClass: analysisSettings.analysisClass,

@@ -23,6 +23,14 @@ export interface AudioSourceSnapshot extends PcmSourceSnapshot {
   readonly active: boolean;
 }
 
+/** A capture outside the page, which is the source for as long as it is asked for. */
+export interface OutsideCapture {
+  hasRequest(): boolean;
+  readSource(readSession: () => AudioSourceSession): AudioSourceSnapshot | null;
+  /** The analysis runs with other settings: what is heard is heard anew. */
+  restart(): Promise<boolean>;
+}
+
 /** The start of a playback, while it is the latest one. */
 export interface PlaybackStart {
   pending: boolean;
@@ -50,11 +58,13 @@ export function createPcmAnalysis({
   source,
   readActive,
   readPlaybackStart,
+  readNative,
 }: {
   readonly output: AudioOutput;
   readonly source: SourceTracker;
   readonly readActive: () => ActiveAudio;
   readonly readPlaybackStart: () => PlaybackStart | null;
+  readonly readNative: () => OutsideCapture;
 }) {
   let consumer: PcmAnalysisConsumer | null = null;
   let bus: GainNode | null = null;
@@ -82,6 +92,8 @@ export function createPcmAnalysis({
   }
 
   function readSource(): AudioSourceSnapshot | null {
+    const native = readNative().readSource(() => cloneAudioSourceSession(source.read()));
+    if (native) return native;
     const context = output.readContext();
     const analysed = bus;
     if (!context || !analysed) return null;
@@ -120,7 +132,13 @@ export function createPcmAnalysis({
     a.captureStream === b.captureStream &&
     a.mediaElement === b.mediaElement;
 
-  async function reconnect(asking: PcmAnalysisConsumer): Promise<boolean> {
+  async function reconnect(
+    asking: PcmAnalysisConsumer,
+    { reason = null }: { readonly reason?: string | null } = {},
+  ): Promise<boolean> {
+    const native = readNative();
+    if (native.hasRequest())
+      return asking === consumer && reason === 'configuration-change' ? native.restart() : false;
     const snapshot = readSource();
     if (asking !== consumer || !snapshot?.active) return false;
     const audio = readActive();
