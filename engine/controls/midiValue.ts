@@ -1,6 +1,6 @@
 import { clamp } from '../numbers/clamp';
 import { parseHexColor, toHexByte } from './hexColor';
-import { hsbToRgb, rgbToHsb } from './hsbColor';
+import { type HsbColor, hsbToRgb, rgbToHsb } from './hsbColor';
 
 export const MIDI_VALUE_MIN = 0;
 export const MIDI_VALUE_MAX = 127;
@@ -56,18 +56,22 @@ export function matchesMidiMapping(
 }
 
 export type MidiColorResult =
-  | { readonly ok: true; readonly value: string; readonly valueKind: 'color' }
+  | { readonly ok: true; readonly value: string; readonly valueKind: 'color'; readonly parts: HsbColor }
   | {
       readonly ok: false;
       readonly reason: 'invalid-color-component' | 'missing-current-value' | 'invalid-current-color';
       readonly detail: null;
     };
 
-/** Replaces the mapped part of a colour and keeps the other two. */
+/**
+ * Replaces the mapped part of a colour and keeps the other two.
+ * @param currentParts where they are known better than the current value tells: black has no hue, and grey no more of it
+ */
 export function setColorComponentFromMidi(
   mapping: { readonly colorComponent?: unknown },
   value: number,
   currentValue: unknown,
+  currentParts?: HsbColor,
 ): MidiColorResult {
   const refuse = (reason: Extract<MidiColorResult, { ok: false }>['reason']) =>
     ({ ok: false, reason, detail: null }) as const;
@@ -80,6 +84,6 @@ export function setColorComponentFromMidi(
   if (!current) return refuse('invalid-current-color');
   // A hue of 1 is a hue of 0 again, so the top of the travel stops one step short of it.
   const travel = component === 'hue' ? MIDI_VALUE_MAX + 1 : MIDI_VALUE_MAX;
-  const changed = hsbToRgb({ ...rgbToHsb(current), [component]: clampMidiValue(value) / travel });
-  return { ok: true, value: `#${changed.map(toHexByte).join('')}`, valueKind: 'color' };
+  const parts = { ...(currentParts ?? rgbToHsb(current)), [component]: clampMidiValue(value) / travel };
+  return { ok: true, value: `#${hsbToRgb(parts).map(toHexByte).join('')}`, valueKind: 'color', parts };
 }

@@ -50,6 +50,31 @@ async function play(settings: object = {}, options: MidiAdapterOptions = {}) {
   };
 }
 
+test('a colour turned to black and back is the same colour again, until somebody else changes it', async () => {
+  const { turn, commands, set } = await play({
+    mappings: [
+      { ...map(1, 'volumeColor'), colorComponent: 'brightness' },
+      { ...map(2, 'volumeColor'), colorComponent: 'saturation' },
+    ],
+  });
+  const turnTo = (controller: number, value: number) => {
+    turn(controller, value);
+    const color = String(commands.at(-1)!.value);
+    set('volumeColor', color);
+    return color;
+  };
+  set('volumeColor', '#ff8000');
+  expect([turnTo(1, 0), turnTo(1, 127), turnTo(2, 0), turnTo(2, 127)]).toEqual([
+    '#000000',
+    '#ff8000',
+    '#ffffff',
+    '#ff8000',
+  ]);
+  turnTo(1, 0);
+  set('volumeColor', '#0000ff');
+  expect(turnTo(1, 127)).toBe('#0000ff');
+});
+
 test('a knob, a colour, a button and a program each do their part', async () => {
   const { turn, midi, commands, read } = await play({
     presetProgramChange: true,

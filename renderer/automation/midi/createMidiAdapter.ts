@@ -1,4 +1,4 @@
-import { type ControlValue, clamp } from '#engine';
+import { type ControlValue, clamp, type HsbColor } from '#engine';
 import {
   createEchoMemory,
   DEFAULT_PARAMETER_AUTOMATION_CONFIG,
@@ -122,6 +122,8 @@ export function createMidiAdapter({
   const controlValues = new Map<string, unknown>();
   const lastSent = new Map<string, number>();
   const heldActions = new Set<string>();
+  /** The colours that knobs have made, for as long as nobody else changes them. */
+  const turnedColors = new Map<string, { readonly value: ControlValue; readonly parts: HsbColor }>();
   const echoes = createEchoMemory<number>({ now });
   const pickup = createMidiPickup({ now });
   const learn = createMidiLearn({ now });
@@ -218,9 +220,12 @@ export function createMidiAdapter({
       setStatus({ pickupPendingKey: mapping.key });
       return;
     }
+    const currentValue = mapping?.mode === 'color' ? readControlValue(mapping.key) : undefined;
+    const turned = mapping && turnedColors.get(mapping.key);
     const result = normalizePerformerMidiAutomationCommand(mapping, message, {
       ...nextCommandOptions(),
-      currentValue: mapping?.mode === 'color' ? readControlValue(mapping.key) : undefined,
+      currentValue,
+      ...(turned?.value === currentValue && { currentParts: turned?.parts }),
     });
     if (!result.ok) {
       setStatus({
@@ -229,7 +234,8 @@ export function createMidiAdapter({
       });
       return;
     }
-    const { command } = result;
+    const { command, parts } = result;
+    if (parts) turnedColors.set(command.key, { value: command.value as ControlValue, parts });
     const source = `${message.inputId}:${controlKey}`;
     if (!isPerformerActionKey(command.key) || isPressed(source, command.value)) accept(command);
   }

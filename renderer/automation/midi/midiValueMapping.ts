@@ -2,6 +2,7 @@ import {
   CONTROL_DEFINITIONS,
   type ControlValue,
   clamp,
+  type HsbColor,
   MIDI_VALUE_MAX,
   MIDI_VALUE_MIN,
   matchesMidiMapping,
@@ -45,10 +46,16 @@ export type MidiFailureReason =
   | 'missing-current-value'
   | 'invalid-current-color';
 
-export type MidiCommandResult = AutomationCommandResult<MidiFailureReason>;
+/** Of a colour it also tells the exact parts, which the rounded value can't. */
+export type MidiCommandResult = AutomationCommandResult<MidiFailureReason> & { readonly parts?: HsbColor };
 
 type MidiValueResult =
-  | { readonly ok: true; readonly value: ControlValue; readonly valueKind: ControlValueKind }
+  | {
+      readonly ok: true;
+      readonly value: ControlValue;
+      readonly valueKind: ControlValueKind;
+      readonly parts?: HsbColor;
+    }
   | AutomationFailure<MidiFailureReason>;
 
 type MappedRange = Pick<ParameterAutomationMidiMapping, 'min' | 'max'>;
@@ -103,6 +110,7 @@ export function mapMidiValueToControlValue(
   mapping: ParameterAutomationMidiMapping,
   message: Pick<MidiControlChange, 'value'>,
   currentValue?: unknown,
+  currentParts?: HsbColor,
 ): MidiValueResult {
   const { value } = message;
   if (!Number.isFinite(value)) return createFailure('non-finite-value');
@@ -122,7 +130,7 @@ export function mapMidiValueToControlValue(
         : { ok: true, value: option, valueKind: 'enum' };
     }
     case 'color':
-      return setColorComponentFromMidi(mapping, value, currentValue);
+      return setColorComponentFromMidi(mapping, value, currentValue, currentParts);
     default:
       return createFailure('unsupported-midi-value-kind');
   }
@@ -136,21 +144,23 @@ export function normalizeMidiAutomationCommand(
     surface = null,
     routing,
     currentValue,
+    currentParts,
     ...options
   }: AutomationCommandOptions & {
     definitions?: readonly AutomationDefinition[];
     surface?: AutomationSurface;
     routing?: AutomationRouting;
     currentValue?: unknown;
+    currentParts?: HsbColor;
   } = {},
 ): MidiCommandResult {
   if (!mapping || !matchesMidiMapping(mapping, message)) return createFailure('unmapped-midi-control');
   const definition = findAutomatableControlDefinition(mapping.key, definitions, surface);
   if (!definition) return createFailure('unknown-key');
-  const result = mapMidiValueToControlValue(definition, mapping, message, currentValue);
+  const result = mapMidiValueToControlValue(definition, mapping, message, currentValue, currentParts);
   if (!result.ok) return result;
-  const { value, valueKind } = result;
+  const { value, valueKind, parts } = result;
   const { key } = mapping;
   const command = createAutomationCommand({ ...options, key, value, routing, transport: 'midi' });
-  return { ok: true, command, valueKind };
+  return { ok: true, command, valueKind, ...(parts && { parts }) };
 }

@@ -1,3 +1,4 @@
+import type { HsbColor } from '#engine';
 import {
   type AutomationCommandOptions,
   createAutomationCommand,
@@ -44,7 +45,7 @@ export function buildPresetRecallCommand(
 export function normalizePerformerMidiAutomationCommand(
   mapping: ParameterAutomationMidiMapping | null,
   message: MidiControlChange,
-  options: AutomationCommandOptions & { currentValue?: unknown } = {},
+  options: AutomationCommandOptions & { currentValue?: unknown; currentParts?: HsbColor } = {},
 ): MidiCommandResult {
   const endpoint = mapping && PERFORMER_ENDPOINT_DEFINITION_BY_KEY.get(mapping.key);
   return normalizeMidiAutomationCommand(mapping, message, {
