@@ -96,7 +96,7 @@ test('the wish to see the controls in full screen is remembered', async () => {
 const renders = vi.fn();
 function FrameRate({ channel }: { channel: PerformanceHudChannel }) {
   renders();
-  return String(useExternalStoreSnapshot(channel, (snapshot) => snapshot && Math.round(snapshot.fps)));
+  return String(useExternalStoreSnapshot(channel, (snapshot) => snapshot && Math.round(snapshot.fps!)));
 }
 
 test('figures reach a display, which renders only when what it shows has changed', async () => {

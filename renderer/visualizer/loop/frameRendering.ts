@@ -1,4 +1,4 @@
-import { isAdaptivePerformanceProfile, type RendererFeatureFrame } from '#engine';
+import { isAdaptivePerformanceProfile, PERFORMANCE_PROFILES, type RendererFeatureFrame } from '#engine';
 import type { OutputMode } from '#shared';
 import { markRuntimeReady } from '../../page/testReadiness';
 import { publishRenderSnapshots } from '../diagnostics/auditSnapshot';
@@ -166,7 +166,9 @@ function describeRendering(
   const bloomEnabled = Boolean(appliedControls.bloomEnabled) && (profile?.bloomAllowed ?? true);
   const effectiveRaymarchSteps = runtimeState.effectiveRaymarchSteps ?? steps;
   const profileFps = isAdaptivePerformanceProfile(profile?.qualityPreset) ? profile?.targetFps : null;
-  const targetFps = governor.targetFps ?? profileFps ?? (ladder.targetFps || 60);
+  const hasChosen = profile?.qualityPreset === PERFORMANCE_PROFILES.custom;
+  const targetFps =
+    (hasChosen ? profileFps : null) ?? governor.targetFps ?? profileFps ?? (ladder.targetFps || 60);
   Object.assign(diagnostics.render, {
     visualizationMethod: runtime.method,
     qualityPreset: profile?.qualityPreset ?? null,

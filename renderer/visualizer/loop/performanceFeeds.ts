@@ -23,12 +23,13 @@ export const createPerformanceHudState = (): PerformanceHudState => ({
 });
 
 export function buildPerformanceHudSnapshot(diagnostics: RuntimeDiagnostics): PerformanceHudSnapshot {
-  const { render, postProcess } = diagnostics;
+  const { render, postProcess, smoothedFrameTimeMs } = diagnostics;
+  const hasDrawn = smoothedFrameTimeMs > 0;
   const { recentLongFramesMs: _recent, ...frameDrops } = diagnostics.frameDrops;
   const perfBreakdown = clonePerfBreakdown(diagnostics.perfBreakdown);
   return {
-    fps: framesPerSecond(diagnostics.smoothedFrameTimeMs),
-    smoothedFrameTimeMs: diagnostics.smoothedFrameTimeMs,
+    fps: hasDrawn ? framesPerSecond(smoothedFrameTimeMs) : null,
+    smoothedFrameTimeMs: hasDrawn ? smoothedFrameTimeMs : null,
     currentPixelRatio: diagnostics.currentPixelRatio,
     basePixelRatio: diagnostics.basePixelRatio,
     rendererMode: diagnostics.rendererMode,
@@ -46,7 +47,7 @@ export function buildPerformanceHudSnapshot(diagnostics: RuntimeDiagnostics): Pe
     perfBreakdown,
     stageAttribution: attributeFrameTime(diagnostics, perfBreakdown),
     engineCounters: { ...diagnostics.engine },
-    renderSurface: { ...diagnostics.renderSurface },
+    renderSurface: hasDrawn ? { ...diagnostics.renderSurface } : null,
     modalFreshness: cloneModalFreshness(diagnostics.modalFreshness),
     modalVarietyAudit: null,
   };

@@ -21,10 +21,13 @@ export interface StageAttribution {
   dominantBucket: FrameTimeBucket;
 }
 
-/** The figures that the performance display shows, handed over a few times a second while it is open. */
+/**
+ * The figures that the performance display shows, handed over a few times a second while it is open. What only drawn
+ * frames can tell is null until there are some.
+ */
 export interface PerformanceHudSnapshot {
-  fps: number;
-  smoothedFrameTimeMs: number;
+  fps: number | null;
+  smoothedFrameTimeMs: number | null;
   currentPixelRatio: number;
   basePixelRatio: number;
   rendererMode: RendererMode | null;
@@ -42,7 +45,7 @@ export interface PerformanceHudSnapshot {
   perfBreakdown: Partial<PerfBreakdown>;
   stageAttribution: StageAttribution;
   engineCounters: EngineDiagnostics | null;
-  renderSurface: RenderSurface;
+  renderSurface: RenderSurface | null;
   modalFreshness: ModalFreshness | null;
   modalVarietyAudit: unknown;
 }

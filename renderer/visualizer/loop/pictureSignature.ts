@@ -37,6 +37,7 @@ export function createPictureSignature() {
         cymaticRoot.rotation.y,
         cymaticRoot.rotation.z,
         volumeMesh.material.id,
+        postNodes?.seesLight() ? 1 : 0,
         volumeMesh.visible ? runtimeState.effectiveRaymarchSteps! : 0,
         // The logo breathes and flickers with time.
         idleOverlay.visible ? uniforms.uTime.value : 0,

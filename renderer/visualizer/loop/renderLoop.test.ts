@@ -1,6 +1,7 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { describe, expect, test, vi } from 'vitest';
 import { createRendererFeatureFrame } from '#engine';
+import type { PostNodes } from '../post/postNodes';
 import { createModelFixture, createTopologyFixture } from '../runtime/featureModel.fixture';
 import { enqueueRaymarchObservation } from '../runtime/observationAdmission';
 import type { ExternalFrameState } from './frameClocks';
@@ -43,7 +44,8 @@ describe('what is drawn', () => {
   });
 
   test('a picture in which nothing changes is not drawn again, until something does', async () => {
-    const surface = await createPlayingSurface();
+    const postNodesRef: { current: PostNodes | null } = { current: null };
+    const surface = await createPlayingSurface({ postNodesRef });
     const { frames, sound, runtime, camera, loop, controlsRef, diagnostics } = surface;
     expect(await frames(10)).toBe(0);
     expect(diagnostics().unchangedFrameCount).toBeGreaterThanOrEqual(10);
@@ -57,6 +59,16 @@ describe('what is drawn', () => {
     camera.position.x += 1;
     expect(await frames(10)).toBe(1);
     loop.queueStructuralControls({ ...controlsRef.current, densityGain: 1 });
+    expect(await frames(10)).toBe(1);
+    // Whether a picture blooms is only known after it has been drawn.
+    let blooms = false;
+    postNodesRef.current = {
+      scenePass: { getMRT: () => null },
+      temporalHistoryBlendUniform: { value: 0 },
+      seesLight: () => blooms,
+    } as unknown as PostNodes;
+    await frames(2);
+    blooms = true;
     expect(await frames(10)).toBe(1);
     loop.requestPresentation();
     expect(await frames(10)).toBe(1);

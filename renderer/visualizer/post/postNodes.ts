@@ -55,6 +55,8 @@ export type PostNodes = {
   readonly bloomPass: BloomPass | null;
   readonly bloomPasses: readonly BloomPass[];
   readonly bloomUniforms: BloomUniforms;
+  /** Whether anything is known to be bright enough to bloom; the answer may change after a frame is drawn. */
+  readonly seesLight: () => boolean;
   readonly outputUniforms: { readonly backgroundColor: UniformNode<'color'> };
   /** 1 uses the temporal history, 0 shows the current frame alone. */
   readonly temporalHistoryBlendUniform: UniformNode<'float'>;

@@ -229,6 +229,7 @@ function createPostPipeline(
     bloomPass: bloom,
     bloomPasses: bloom ? [bloom] : [],
     bloomUniforms,
+    seesLight: () => bloomWatch?.seesLight() ?? false,
     outputUniforms,
     temporalHistoryBlendUniform,
     temporalHistoryCutFramesRemaining: 0,
