@@ -10,6 +10,8 @@ import type { ParameterAutomationRuntime } from './automation/parameterAutomatio
 import { startParameterAutomation } from './automation/startParameterAutomation';
 import { createDesktopAudioCaptureRuntime, type DesktopAudioCapture } from './capture/desktopAudioCapture';
 import { forkCaptureUtility } from './capture/forkCaptureUtility';
+import { installDesktopLegalIpc } from './legal/legalIpc';
+import { createDesktopLegalRuntime } from './legal/legalRuntime';
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
 import { createQuitSequence } from './life/quitSequence';
 import { resolveDesktopRendererLocations } from './life/rendererLocations';
@@ -18,6 +20,7 @@ import { installProgramOutput, type ProgramOutput } from './output/parent/progra
 import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/authorizedChannelHost';
 import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
 import { installDesktopPermissionHandlers } from './rules/permissions';
+import { createDesktopMenuActions } from './support/menuActions';
 import { installUpdates, type Updates } from './update/installUpdates';
 import { createDesktopUpdateOutputSafety } from './update/outputSafety';
 import { installDesktopClipboardIpc } from './window/clipboardIpc';
@@ -125,7 +128,8 @@ async function startDesktopApp() {
     patienceScale: hasGpu() ? 1 : 4,
   });
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
-  // Then legal terms, changelog and support, which keeps a record of what happens from there on.
+  installDesktopLegalIpc(operatorChannelHost, createDesktopLegalRuntime({ app }), { onDecline: app.quit });
+  // Then the changelog and support, which keeps a record of what happens from there on.
   parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,
@@ -157,7 +161,11 @@ async function startDesktopApp() {
   mainWindow.createWindow();
   updates.start(programOutput.ensureController);
   shell.setApplicationMenu(
-    createDesktopMenuTemplate({ isMac: platform === 'darwin', appName: app.getName() }),
+    createDesktopMenuTemplate({
+      isMac: platform === 'darwin',
+      appName: app.getName(),
+      ...createDesktopMenuActions({ getMainWindow: mainWindow.get }),
+    }),
   );
 
   if (DEV_BUILD && devPerfProbeEnabled) {

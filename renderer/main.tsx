@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import './theme/theme.css';
 import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
+import { LegalStartupGate } from './legal/LegalStartupGate';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
 
 const root = document.getElementById('root');
@@ -11,6 +12,8 @@ if (!root) throw new Error('Tessel desktop root element #root is missing.');
 installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
 createRoot(root).render(
   <AppCrashBoundary surfaceName="Tessel Desktop">
-    <AppRoot />
+    <LegalStartupGate>
+      <AppRoot />
+    </LegalStartupGate>
   </AppCrashBoundary>,
 );

@@ -1,6 +1,7 @@
 import type { ParameterAutomationOperations } from './automation';
 import type { AudioCapturePageBridge } from './capture';
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
+import type { LegalOperations } from './legal';
 import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
 import type { UpdateOperations } from './update';
@@ -17,6 +18,7 @@ export interface DesktopApi {
   /** The platform that the application runs as: "darwin", "win32" or "linux". */
   platform: string;
   windowControls: DesktopWindowControls;
+  legal: LegalOperations;
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
   /** What people see of the program outputs, and the program itself in a canvas. */
   output: OutputBridge & { programMonitor: ProgramMonitor };

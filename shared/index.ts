@@ -4,6 +4,7 @@ export * from './automation';
 export * from './capture';
 export * from './desktop';
 export * from './desktopApi';
+export * from './legal';
 export * from './monitor';
 export * from './output';
 export * from './pageContract';

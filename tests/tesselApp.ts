@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright';
+import { DESKTOP_LEGAL_TERMS_VERSION } from '#shared';
 import { own } from './ownProcesses';
 
 const DIST = fileURLToPath(new URL('../dist/', import.meta.url));
@@ -30,6 +31,8 @@ export interface TesselAppOptions {
   readonly browserFlags?: readonly string[];
   /** One that an earlier run has left, to see what it remembers. */
   readonly dataFolder?: string;
+  /** Leaves a fresh data folder as it is, so that the terms are asked for. */
+  readonly withoutTerms?: boolean;
   /** Where in its data folder the browser of its first window keeps its profile. */
   readonly profile?: string;
   /** Another built program than Tessel itself: in `dist/`, or anywhere by its whole path. A packaged one runs alone. */
@@ -55,15 +58,31 @@ export async function until<T>(
   }
 }
 
+/** Puts into a fresh data folder what stands there once somebody has accepted the terms. */
+export function acceptTerms(dataFolder: string) {
+  const record = join(dataFolder, 'tessel-legal', 'terms-acceptance-v1.json');
+  if (existsSync(record)) return;
+  try {
+    mkdirSync(dirname(record), { recursive: true });
+  } catch {
+    // A data folder that is none is what some tests are about.
+    return;
+  }
+  const acceptedAt = new Date().toISOString();
+  writeFileSync(record, JSON.stringify({ acceptedTermsVersion: DESKTOP_LEGAL_TERMS_VERSION, acceptedAt }));
+}
+
 /** Starts the application alone: for launches that are not to open a window. */
 export function launchTessel({
   env = {},
   args = [],
   browserFlags = [],
   program = 'desktop/main.js',
+  withoutTerms = false,
   ...options
 }: TesselAppOptions = {}) {
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  if (!withoutTerms) acceptTerms(dataFolder);
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...inherited } = process.env;
   const path = resolve(DIST, program);
   const command = path.endsWith('.js') ? [process.execPath, path] : [path];

@@ -1,6 +1,6 @@
 // The main window's page bridge: what the page may use of the main process, as the global `desktopApi`. Its members
 // keep the order in which people read them; whatever listens is built before the record is exposed.
-import { CLIPBOARD, type DesktopApi, FILES, PARAMETER_AUTOMATION, UPDATES, WINDOW } from '#shared';
+import { CLIPBOARD, type DesktopApi, FILES, LEGAL, PARAMETER_AUTOMATION, UPDATES, WINDOW } from '#shared';
 import { page } from '#shell/page';
 import { createAudioCapturePageBridge } from './audioCaptureBridge';
 import { connectContract } from './connectContract';
@@ -17,6 +17,7 @@ const desktopApi = {
   devPerfProbeEnabled: page.values.devPerfProbeEnabled === true,
   platform: page.platform,
   windowControls,
+  legal: connectContract(page, LEGAL),
   clipboard: connectContract(page, CLIPBOARD),
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
   parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),

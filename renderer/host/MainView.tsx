@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { createCameraIntentStore } from '#engine';
 import { resolvePlatformPerformUnavailableReason } from '#shared';
+import { LegalTermsDialog } from '../legal/LegalTermsDialog';
 import { SourcePicker } from '../operator/sources/SourcePicker';
 import { useExternalStoreSnapshot } from '../page/externalStoreSnapshot';
 import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPreference';
@@ -10,6 +11,7 @@ import { OperatorShell } from '../performer/shell/OperatorShell';
 import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';
+import { useModeSelection } from './appMode/useModeSelection';
 import { DevPerfProbe } from './probe/DevPerfProbe';
 import { VisualizerSceneRoot } from './scene/VisualizerSceneRoot';
 
@@ -20,6 +22,11 @@ const updateNotice = <DesktopUpdateNotice />;
 /** What fills the window: the listener's picture or the performer's show, and the switch between the two. */
 export function MainView() {
   const { appMode } = useAppMode();
+  const { selectMode, acceptanceRequestKey, enterPerformer } = useModeSelection();
+  const [termsRequestKey, setTermsRequestKey] = useState(0);
+  const [footerActions] = useState(() => [
+    { label: 'Terms', onSelect: () => setTermsRequestKey((key) => key + 1) },
+  ]);
   const [cameraIntentStore] = useState(createCameraIntentStore);
   const { showUiInFullscreen, setShowUiInFullscreen } = useShowUiInFullscreenPreference();
   const controller = useDesktopOutputController({
@@ -34,7 +41,10 @@ export function MainView() {
   const isPerformOffered = !resolvePlatformPerformUnavailableReason(
     globalThis.desktopApi?.platform ?? 'linux',
   );
-  const [modeToggle] = useState(() => (isPerformOffered ? <AppModeToggle controller={controller} /> : null));
+  const modeToggle = useMemo(
+    () => (isPerformOffered ? <AppModeToggle controller={controller} onSelect={selectMode} /> : null),
+    [isPerformOffered, controller, selectMode],
+  );
   return (
     <AuthoritativePerformerAudioProvider appMode={appMode} controller={controller}>
       {DEV_BUILD && <DevPerfProbe />}
@@ -43,6 +53,7 @@ export function MainView() {
           brandAccessory={updateNotice}
           canvasId={PREVIEW_CANVAS_ID}
           controller={controller}
+          footerActions={footerActions}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
           showUiInFullscreen={showUiInFullscreen}
           topRightOverlay={modeToggle}
@@ -52,6 +63,7 @@ export function MainView() {
           allowUnsupportedShellUi
           cameraIntentStore={cameraIntentStore}
           controlsBrandAccessory={updateNotice}
+          controlsFooterActions={footerActions}
           controlsOverlay={sourcePicker}
           diagnosticsHudExtraItems={diagnosticsHudExtraItems}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
@@ -61,6 +73,13 @@ export function MainView() {
           topRightOverlay={modeToggle}
         />
       )}
+      <LegalTermsDialog
+        acceptanceDescription="Accept Tessel's terms to enter Performer Mode."
+        acceptanceDismissible={false}
+        acceptanceRequestKey={acceptanceRequestKey}
+        onAccepted={enterPerformer}
+        openRequestKey={termsRequestKey}
+      />
     </AuthoritativePerformerAudioProvider>
   );
 }

@@ -48,8 +48,14 @@ function describeOption(option: (typeof APP_MODE_OPTIONS)[number], situation: Ap
 }
 
 /** Switches between listening and performing. A show on air is ended first, never by a switch. */
-export function AppModeToggle({ controller }: { readonly controller: DesktopOutputController }) {
-  const { appMode, switchMode } = useAppMode();
+export function AppModeToggle({
+  controller,
+  onSelect,
+}: {
+  readonly controller: DesktopOutputController;
+  readonly onSelect: (mode: AppMode) => void;
+}) {
+  const { appMode } = useAppMode();
   const isLiveInputActive = useAudioRuntime()?.isLiveInputActive === true;
   const situation: AppModeSituation = {
     appMode,
@@ -68,7 +74,7 @@ export function AppModeToggle({ controller }: { readonly controller: DesktopOutp
           aria-pressed={option.value === appMode}
           disabled={isAppModeOptionDisabled(option.value, situation)}
           key={option.value}
-          onClick={() => switchMode(option.value)}
+          onClick={() => onSelect(option.value)}
           title={describeOption(option, situation)}
           type="button"
         >

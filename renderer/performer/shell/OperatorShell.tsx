@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import { AUDIO_FEATURE_AUTHORITY_ROLES, CONTROL_SURFACES } from '#engine';
 import { CameraControls } from '../../operator/camera/CameraControls';
 import { usePresetCameraRecall } from '../../operator/camera/usePresetCameraRecall';
-import { ControlsDock } from '../../operator/controls/ControlsDock';
+import { ControlsDock, type ControlsDockProps } from '../../operator/controls/ControlsDock';
 import { createPerformanceHudChannel } from '../../operator/hud/performanceHudChannel';
 import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
 import { useChromeAutoHide } from '../../page/useChromeAutoHide';
@@ -25,6 +25,7 @@ export function OperatorShell({
   controller,
   canvasId,
   brandAccessory,
+  footerActions,
   topRightOverlay,
   showUiInFullscreen,
   onShowUiInFullscreenChange,
@@ -33,6 +34,7 @@ export function OperatorShell({
   readonly canvasId: string;
   /** Stands beside the settings button. */
   readonly brandAccessory?: ReactNode;
+  readonly footerActions?: ControlsDockProps['footerActions'];
   readonly topRightOverlay: ReactNode;
   readonly showUiInFullscreen: boolean;
   readonly onShowUiInFullscreenChange: (value: boolean) => void;
@@ -134,6 +136,7 @@ export function OperatorShell({
             <CameraPoseReaderContext value={poseReader}>
               <ControlsDock
                 brandAccessory={brandAccessory}
+                footerActions={footerActions}
                 onOpenChange={chrome.setDockOpen}
                 onShowUiInFullscreenChange={onShowUiInFullscreenChange}
                 operatorControlKeys={PERFORMER_OPERATOR_CONTROL_KEYS}

@@ -1,0 +1,37 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isRecord } from '#engine';
+
+/** One small record that outlives the application, in a JSON file of its own. */
+export interface StoredRecord {
+  /** A missing or damaged file counts as an empty record; one that can't be read is a failure. */
+  read(): Promise<Record<string, unknown>>;
+  /** Whoever reads the file finds the old record or the new one, whatever happens meanwhile. */
+  write(record: object): Promise<void>;
+}
+
+export function createStoredRecord(path: string): StoredRecord {
+  return {
+    async read() {
+      try {
+        const record: unknown = JSON.parse(await readFile(path, 'utf8'));
+        return isRecord(record) ? record : {};
+      } catch (error) {
+        if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+        throw error;
+      }
+    },
+    async write(record) {
+      const draft = `${path}.${randomUUID()}.new`;
+      await mkdir(dirname(path), { recursive: true });
+      try {
+        await writeFile(draft, `${JSON.stringify(record, null, 2)}\n`, { flush: true });
+        await rename(draft, path);
+      } catch (error) {
+        await rm(draft, { force: true });
+        throw error;
+      }
+    },
+  };
+}

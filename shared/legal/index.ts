@@ -1,0 +1,2 @@
+export * from './legalContract';
+export * from './legalTerms';
