@@ -10,6 +10,8 @@ import type { ParameterAutomationRuntime } from './automation/parameterAutomatio
 import { startParameterAutomation } from './automation/startParameterAutomation';
 import { createDesktopAudioCaptureRuntime, type DesktopAudioCapture } from './capture/desktopAudioCapture';
 import { forkCaptureUtility } from './capture/forkCaptureUtility';
+import { installDesktopChangelogIpc } from './changelog/changelogIpc';
+import { createDesktopChangelogRuntime } from './changelog/changelogRuntime';
 import { installDesktopLegalIpc } from './legal/legalIpc';
 import { createDesktopLegalRuntime } from './legal/legalRuntime';
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
@@ -129,7 +131,8 @@ async function startDesktopApp() {
   });
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
   installDesktopLegalIpc(operatorChannelHost, createDesktopLegalRuntime({ app }), { onDecline: app.quit });
-  // Then the changelog and support, which keeps a record of what happens from there on.
+  installDesktopChangelogIpc(operatorChannelHost, createDesktopChangelogRuntime({ app }));
+  // Then support, which keeps a record of what happens from there on.
   parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,

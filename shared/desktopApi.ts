@@ -1,5 +1,6 @@
 import type { ParameterAutomationOperations } from './automation';
 import type { AudioCapturePageBridge } from './capture';
+import type { ChangelogOperations } from './changelog';
 import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from './desktop';
 import type { LegalOperations } from './legal';
 import type { ProgramMonitor } from './monitor';
@@ -19,6 +20,7 @@ export interface DesktopApi {
   platform: string;
   windowControls: DesktopWindowControls;
   legal: LegalOperations;
+  changelog: ChangelogOperations;
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
   /** What people see of the program outputs, and the program itself in a canvas. */
   output: OutputBridge & { programMonitor: ProgramMonitor };

@@ -2,6 +2,7 @@
 
 export * from './automation';
 export * from './capture';
+export * from './changelog';
 export * from './desktop';
 export * from './desktopApi';
 export * from './legal';

@@ -1,6 +1,15 @@
 // The main window's page bridge: what the page may use of the main process, as the global `desktopApi`. Its members
 // keep the order in which people read them; whatever listens is built before the record is exposed.
-import { CLIPBOARD, type DesktopApi, FILES, LEGAL, PARAMETER_AUTOMATION, UPDATES, WINDOW } from '#shared';
+import {
+  CHANGELOG,
+  CLIPBOARD,
+  type DesktopApi,
+  FILES,
+  LEGAL,
+  PARAMETER_AUTOMATION,
+  UPDATES,
+  WINDOW,
+} from '#shared';
 import { page } from '#shell/page';
 import { createAudioCapturePageBridge } from './audioCaptureBridge';
 import { connectContract } from './connectContract';
@@ -18,6 +27,7 @@ const desktopApi = {
   platform: page.platform,
   windowControls,
   legal: connectContract(page, LEGAL),
+  changelog: connectContract(page, CHANGELOG),
   clipboard: connectContract(page, CLIPBOARD),
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
   parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isRecord } from '#engine';
+import { isMissingFile } from './shippedText';
 
 /** One small record that outlives the application, in a JSON file of its own. */
 export interface StoredRecord {
@@ -18,7 +19,7 @@ export function createStoredRecord(path: string): StoredRecord {
         const record: unknown = JSON.parse(await readFile(path, 'utf8'));
         return isRecord(record) ? record : {};
       } catch (error) {
-        if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+        if (error instanceof SyntaxError || isMissingFile(error)) return {};
         throw error;
       }
     },

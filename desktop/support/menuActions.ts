@@ -1,4 +1,4 @@
-import { LEGAL } from '#shared';
+import { CHANGELOG, LEGAL } from '#shared';
 import type { AppWindow, Page } from '#shell';
 import { pushTo } from '../rules/serveContract';
 import type { DesktopMenuActions } from '../window/desktopMenuTemplate';
@@ -17,5 +17,6 @@ export function createDesktopMenuActions({ getMainWindow }: DesktopMenuActionOpt
   }
   return {
     onOpenLegal: () => askPage((page) => pushTo(page, LEGAL, 'subscribeOpenPanel', {})),
+    onOpenChangelog: () => askPage((page) => pushTo(page, CHANGELOG, 'subscribeOpenPanel', {})),
   };
 }

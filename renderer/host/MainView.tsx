@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { createCameraIntentStore } from '#engine';
 import { resolvePlatformPerformUnavailableReason } from '#shared';
+import { ChangelogPanel } from '../changelog/ChangelogPanel';
 import { LegalTermsDialog } from '../legal/LegalTermsDialog';
 import { SourcePicker } from '../operator/sources/SourcePicker';
 import { useExternalStoreSnapshot } from '../page/externalStoreSnapshot';
@@ -80,6 +81,7 @@ export function MainView() {
         onAccepted={enterPerformer}
         openRequestKey={termsRequestKey}
       />
+      <ChangelogPanel />
     </AuthoritativePerformerAudioProvider>
   );
 }

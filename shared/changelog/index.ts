@@ -1,0 +1,2 @@
+export * from './changelogContract';
+export * from './changelogEntry';
