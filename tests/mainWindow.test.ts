@@ -164,7 +164,7 @@ test('on air, closing asks first, and only consent ends the show', async () => {
 
   // A developer's tool may load the page anew, which is no reason to close it.
   await tessel.page.reload();
-  await tessel.page.locator('.scene-root').waitFor();
+  await tessel.page.getByTestId('source-pill').waitFor();
   await tessel.page.evaluate(async () => {
     desktopApi!.windowControls.setShowOnAir(true);
     await desktopApi!.clipboard.writeText('on air');
