@@ -23,6 +23,8 @@ import { createAuthorizedChannelHost, isIpcFromWindowMainFrame } from './rules/a
 import { createExternalNavigationPolicy } from './rules/externalNavigationPolicy';
 import { installDesktopPermissionHandlers } from './rules/permissions';
 import { createDesktopMenuActions } from './support/menuActions';
+import { installDesktopSupportIpc } from './support/supportIpc';
+import { createDesktopSupportRuntime, type DesktopSupportRuntime } from './support/supportRuntime';
 import { installUpdates, type Updates } from './update/installUpdates';
 import { createDesktopUpdateOutputSafety } from './update/outputSafety';
 import { installDesktopClipboardIpc } from './window/clipboardIpc';
@@ -85,6 +87,8 @@ installProcessCrashDiagnostics();
 const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
 if (!singleInstance.primary) quitSequence.letThrough();
 let audioCapture: DesktopAudioCapture | null = null;
+/** Remembers what a report should tell, once it is there. */
+let support: DesktopSupportRuntime | null = null;
 let parameterAutomation: ParameterAutomationRuntime | null = null;
 let programOutput: ProgramOutput | null = null;
 let devPerfProbe: { dispose(): Promise<void> } | null = null;
@@ -95,7 +99,11 @@ let updates: Updates | null = null;
 app.once('ready', () => {
   startDesktopApp().catch(failToStart);
 });
-app.on('child-process-gone', logChildProcessGone);
+app.on('child-process-gone', (details) => {
+  logChildProcessGone(details);
+  const { type, reason, exitCode, serviceName } = details;
+  support?.recordEvent('lifecycle.child_process_gone', { type, reason, exitCode, serviceName });
+});
 app.on('before-quit', quitSequence.handleBeforeQuit);
 app.on('window-all-closed', () => {
   // On macOS an application goes on without windows.
@@ -132,7 +140,14 @@ async function startDesktopApp() {
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
   installDesktopLegalIpc(operatorChannelHost, createDesktopLegalRuntime({ app }), { onDecline: app.quit });
   installDesktopChangelogIpc(operatorChannelHost, createDesktopChangelogRuntime({ app }));
-  // Then support, which keeps a record of what happens from there on.
+  support = createDesktopSupportRuntime({
+    app,
+    clipboard: shell.clipboard,
+    getUpdateStatus: () => updates?.getStatus() ?? null,
+    getOutputStatus: () => programOutput?.getController()?.getOutputStatus() ?? null,
+    getParameterAutomationStatus: () => parameterAutomation?.getStatus() ?? null,
+  });
+  installDesktopSupportIpc(operatorChannelHost, support);
   parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,
@@ -141,6 +156,9 @@ async function startDesktopApp() {
     getMainWindow: mainWindow.get,
     isStopping: quitSequence.isQuitting,
     onController: updateSafety.setOwner,
+    onStatus: support.recordOutputStatus,
+    onConfigureError: (error) =>
+      support?.recordEvent('output.configure_failed', { error: readErrorMessage(error) }),
   });
   updates = installUpdates({
     shell,
@@ -149,6 +167,7 @@ async function startDesktopApp() {
     outputSafety: updateSafety,
     openExternal: navigationPolicy.openAllowedExternalUrl,
     quitSequence,
+    onInstallFailed: () => support?.recordEvent('update.install_failed', { reason: 'update-install-failed' }),
     async disposeOperations() {
       await parameterAutomation?.dispose();
       await programOutput?.dispose();
@@ -167,7 +186,7 @@ async function startDesktopApp() {
     createDesktopMenuTemplate({
       isMac: platform === 'darwin',
       appName: app.getName(),
-      ...createDesktopMenuActions({ getMainWindow: mainWindow.get }),
+      ...createDesktopMenuActions({ shell, support, getMainWindow: mainWindow.get }),
     }),
   );
 

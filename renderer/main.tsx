@@ -4,12 +4,15 @@ import './theme/theme.css';
 import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
 import { LegalStartupGate } from './legal/LegalStartupGate';
+import { startFrameTimeSampling } from './support/frameTimeSampling';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('Tessel desktop root element #root is missing.');
 
 installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
+startFrameTimeSampling();
+
 createRoot(root).render(
   <AppCrashBoundary surfaceName="Tessel Desktop">
     <LegalStartupGate>

@@ -5,6 +5,7 @@ import type { ClipboardWriteResult, DemoAudioFile, DesktopWindowControls } from 
 import type { LegalOperations } from './legal';
 import type { ProgramMonitor } from './monitor';
 import type { OutputBridge } from './stage/outputBridge';
+import type { SupportOperations } from './support';
 import type { UpdateOperations } from './update';
 
 /**
@@ -21,6 +22,7 @@ export interface DesktopApi {
   windowControls: DesktopWindowControls;
   legal: LegalOperations;
   changelog: ChangelogOperations;
+  support: SupportOperations;
   clipboard: { writeText(text: string): Promise<ClipboardWriteResult> };
   /** What people see of the program outputs, and the program itself in a canvas. */
   output: OutputBridge & { programMonitor: ProgramMonitor };

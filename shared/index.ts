@@ -12,4 +12,5 @@ export * from './pageContract';
 export * from './probe';
 export * from './stage';
 export * from './structureExport';
+export * from './support';
 export * from './update';

@@ -7,6 +7,7 @@ import {
   FILES,
   LEGAL,
   PARAMETER_AUTOMATION,
+  SUPPORT,
   UPDATES,
   WINDOW,
 } from '#shared';
@@ -28,6 +29,7 @@ const desktopApi = {
   windowControls,
   legal: connectContract(page, LEGAL),
   changelog: connectContract(page, CHANGELOG),
+  support: connectContract(page, SUPPORT),
   clipboard: connectContract(page, CLIPBOARD),
   output: { ...createOutputBridge(page), programMonitor: createProgramMonitorConsumer({ page }) },
   parameterAutomation: connectContract(page, PARAMETER_AUTOMATION),

@@ -1,6 +1,11 @@
 import { accessSync, constants } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type DesktopUpdateInstallerKind, resolveDesktopPublicConfig, UPDATES } from '#shared';
+import {
+  type DesktopUpdateInstallerKind,
+  type DesktopUpdateStatus,
+  resolveDesktopPublicConfig,
+  UPDATES,
+} from '#shared';
 import type { ChannelRegistry, Shell } from '#shell';
 import type { QuitSequence } from '../life/quitSequence';
 import type { ExternalNavigationPolicy } from '../rules/externalNavigationPolicy';
@@ -18,6 +23,7 @@ import { NATIVE_INSTALLERS, resolveDesktopUpdateInstallerKind } from './updateSe
 import { parseVersion } from './updateVersions';
 
 export interface Updates {
+  getStatus(): DesktopUpdateStatus;
   /** Looks for updates from now on, if this build has any. Only the output can tell when they may work. */
   start(startOutput: () => Promise<unknown>): void;
   dispose(): Promise<void>;
@@ -131,6 +137,7 @@ export function installUpdates(options: UpdatesOptions): Updates {
   shell.powerMonitor.on('resume', runtime.onResume);
 
   return {
+    getStatus: runtime.getStatus,
     start(startOutput) {
       const { suppressAutomaticNativeWork } = reconciliation;
       if (runtime.getStatus().configured)

@@ -9,6 +9,8 @@ import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPr
 import { useDesktopOutputController } from '../performer/controller/useDesktopOutputController';
 import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
 import { OperatorShell } from '../performer/shell/OperatorShell';
+import { openSupportReport } from '../support/openSupportReport';
+import { SupportReportDialog } from '../support/SupportReportDialog';
 import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';
@@ -55,6 +57,7 @@ export function MainView() {
           canvasId={PREVIEW_CANVAS_ID}
           controller={controller}
           footerActions={footerActions}
+          onOpenFeedback={openSupportReport}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
           showUiInFullscreen={showUiInFullscreen}
           topRightOverlay={modeToggle}
@@ -65,6 +68,7 @@ export function MainView() {
           cameraIntentStore={cameraIntentStore}
           controlsBrandAccessory={updateNotice}
           controlsFooterActions={footerActions}
+          controlsOnOpenFeedback={openSupportReport}
           controlsOverlay={sourcePicker}
           diagnosticsHudExtraItems={diagnosticsHudExtraItems}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
@@ -82,6 +86,7 @@ export function MainView() {
         openRequestKey={termsRequestKey}
       />
       <ChangelogPanel />
+      <SupportReportDialog activeMode={appMode} />
     </AuthoritativePerformerAudioProvider>
   );
 }

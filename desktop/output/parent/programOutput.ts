@@ -1,4 +1,4 @@
-import { PROGRAM_MONITOR_CHANNELS, resolveDesktopPerformUnavailableReason } from '#shared';
+import { type OutputStatus, PROGRAM_MONITOR_CHANNELS, resolveDesktopPerformUnavailableReason } from '#shared';
 import type { AppWindow, ChannelRegistry, Shell } from '#shell';
 import { createOscStructureExportRuntime } from '../../automation/structureExport/createOscStructureExportRuntime';
 import { createPowerMonitorRuntime, readOrchestrationPhase } from '../../life/powerMonitorRuntime';
@@ -34,6 +34,8 @@ export interface ProgramOutputOptions {
   isStopping(): boolean;
   /** Hears of each new controller. */
   onController?(controller: ParentOutputRuntime): void;
+  onStatus?(status: OutputStatus | null): void;
+  onConfigureError?(error: unknown): void;
 }
 
 /** Gives the main window its program output, for as long as there is one. */
@@ -44,6 +46,8 @@ export function installProgramOutput({
   getMainWindow,
   isStopping,
   onController = () => {},
+  onStatus = () => {},
+  onConfigureError,
 }: ProgramOutputOptions): ProgramOutput {
   const { platform, app } = shell;
   const powerSaveBlocker = createPowerSaveBlockerRuntime({ powerSaveBlocker: shell.powerSaveBlocker });
@@ -84,6 +88,7 @@ export function installProgramOutput({
       onStatusChange(status) {
         powerSaveBlocker.syncOutputPhase(readOrchestrationPhase(status));
         publishOutputStatusToWindows(shell.getAllWindows(), status);
+        onStatus(status);
       },
       onDisplaysChange: (displays) => publishOutputDisplaysToWindows(shell.getAllWindows(), displays),
     });
@@ -95,7 +100,7 @@ export function installProgramOutput({
     return controller;
   }
 
-  serveOutputPages(channelHost, life.ensure);
+  serveOutputPages(channelHost, life.ensure, { onConfigureError });
   serveMonitorHost(
     channelHost,
     PROGRAM_MONITOR_CHANNELS,

@@ -26,6 +26,7 @@ export function OperatorShell({
   canvasId,
   brandAccessory,
   footerActions,
+  onOpenFeedback,
   topRightOverlay,
   showUiInFullscreen,
   onShowUiInFullscreenChange,
@@ -35,6 +36,7 @@ export function OperatorShell({
   /** Stands beside the settings button. */
   readonly brandAccessory?: ReactNode;
   readonly footerActions?: ControlsDockProps['footerActions'];
+  readonly onOpenFeedback?: ControlsDockProps['onOpenFeedback'];
   readonly topRightOverlay: ReactNode;
   readonly showUiInFullscreen: boolean;
   readonly onShowUiInFullscreenChange: (value: boolean) => void;
@@ -138,6 +140,7 @@ export function OperatorShell({
                 brandAccessory={brandAccessory}
                 footerActions={footerActions}
                 onOpenChange={chrome.setDockOpen}
+                onOpenFeedback={onOpenFeedback}
                 onShowUiInFullscreenChange={onShowUiInFullscreenChange}
                 operatorControlKeys={PERFORMER_OPERATOR_CONTROL_KEYS}
                 presetSlotsVisible

@@ -1,0 +1,4 @@
+export * from './supportContract';
+export * from './supportDiagnostics';
+export * from './supportReport';
+export * from './textBytes';
