@@ -12,6 +12,7 @@ import { createDesktopAudioCaptureRuntime, type DesktopAudioCapture } from './ca
 import { forkCaptureUtility } from './capture/forkCaptureUtility';
 import { installDesktopChangelogIpc } from './changelog/changelogIpc';
 import { createDesktopChangelogRuntime } from './changelog/changelogRuntime';
+import { installDesktopCrashReporting } from './crashReports/installDesktopCrashReporting';
 import { installDesktopLegalIpc } from './legal/legalIpc';
 import { createDesktopLegalRuntime } from './legal/legalRuntime';
 import { installProcessCrashDiagnostics, logChildProcessGone } from './life/processDiagnostics';
@@ -46,7 +47,7 @@ const { app, platform } = shell;
 
 applyDesktopRuntimeProfile(app);
 if (devPerfProbeEnabled) app.appendSwitch('enable-precise-memory-info');
-// Crash reporting comes next: before anything that could crash.
+const crashReporting = installDesktopCrashReporting({ app, processRole: 'main' });
 
 const showEndGuard = createShowEndGuard({
   confirm: createShowEndConfirmation({
@@ -143,11 +144,14 @@ async function startDesktopApp() {
   support = createDesktopSupportRuntime({
     app,
     clipboard: shell.clipboard,
+    getCrashReportStatus: crashReporting.getStatus,
+    getRecentCrashReportEvent: crashReporting.getRecentEvent,
     getUpdateStatus: () => updates?.getStatus() ?? null,
     getOutputStatus: () => programOutput?.getController()?.getOutputStatus() ?? null,
     getParameterAutomationStatus: () => parameterAutomation?.getStatus() ?? null,
   });
   installDesktopSupportIpc(operatorChannelHost, support);
+  crashReporting.servePages(operatorChannelHost);
   parameterAutomation = await startParameterAutomation(operatorChannelHost, shell);
   programOutput = installProgramOutput({
     shell,

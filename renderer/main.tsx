@@ -4,6 +4,7 @@ import './theme/theme.css';
 import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
 import { LegalStartupGate } from './legal/LegalStartupGate';
+import { initializeRendererCrashReporting, reportRenderingCrash } from './support/crashReporting';
 import { startFrameTimeSampling } from './support/frameTimeSampling';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
 
@@ -11,10 +12,11 @@ const root = document.getElementById('root');
 if (!root) throw new Error('Tessel desktop root element #root is missing.');
 
 installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
+initializeRendererCrashReporting('operator');
 startFrameTimeSampling();
 
 createRoot(root).render(
-  <AppCrashBoundary surfaceName="Tessel Desktop">
+  <AppCrashBoundary onError={reportRenderingCrash} surfaceName="Tessel Desktop">
     <LegalStartupGate>
       <AppRoot />
     </LegalStartupGate>

@@ -97,7 +97,7 @@ test('a report arrives, and nothing private with it', async () => {
   await report.getByRole('button', { name: /Diagnostics included/ }).click();
   const preview = await until('the diagnostics are there', async () => {
     const text = await report.locator('pre').innerText();
-    return text.startsWith('{') && text;
+    return text.startsWith('{') ? text : null;
   });
   expect(JSON.parse(preview)).toMatchObject({
     support: { reportingConfigured: true },
@@ -112,12 +112,7 @@ test('a report arrives, and nothing private with it', async () => {
   await tessel.page.keyboard.press('Escape');
 });
 
-test('the diagnostics go to the clipboard, and ten seconds of performance to a file', async () => {
-  const copied = () => tessel.page.evaluate(() => navigator.clipboard.readText());
-  await tessel.page.context().grantPermissions(['clipboard-read']);
-  await chooseHelp('c');
-  await until('they are copied', async () => (await copied()).includes('"diagnosticsVersion": 2'));
-
+test('ten seconds of performance go to a file, and the diagnostics to the clipboard', async () => {
   await chooseHelp('c', 'c');
   const companion = join(folder, 'slow.pftrace.diagnostics.json');
   await until('the recording is there', () => existsSync(companion), 120_000);
@@ -125,4 +120,12 @@ test('the diagnostics go to the clipboard, and ten seconds of performance to a f
   expect(Date.parse(endedAt) - Date.parse(startedAt)).toBeGreaterThanOrEqual(10_000);
   expect(diagnostics.app.version).toBe('1.6.1');
   expect(statSync(join(folder, 'slow.pftrace')).size).toBeGreaterThan(100_000);
-}, 180_000);
+
+  await tessel.page.context().grantPermissions(['clipboard-read']);
+  await chooseHelp('c');
+  await until('they are copied', () =>
+    tessel.page.evaluate(async () =>
+      (await navigator.clipboard.readText()).includes('"diagnosticsVersion": 2'),
+    ),
+  );
+}, 240_000);

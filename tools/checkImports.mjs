@@ -66,6 +66,7 @@ const FLOORS = {
   desktop: [
     'life',
     'rules',
+    'crashReports',
     'window',
     'capture',
     'automation',

@@ -17,7 +17,9 @@ import { connectContract } from './connectContract';
 import { createDesktopWindowController } from './desktopWindowController';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 import { createOutputBridge } from './outputBridge';
+import { relayCrashReports } from './relayCrashReports';
 
+relayCrashReports(page);
 const files = connectContract(page, FILES);
 const windowControls = createDesktopWindowController(connectContract(page, WINDOW), page.onReconnect);
 

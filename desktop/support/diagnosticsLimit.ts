@@ -1,5 +1,5 @@
 import { jsonByteLength, SUPPORT_REPORT_LIMITS, type SupportDiagnosticsSummary } from '#shared';
-import { sanitizeSupportValue } from './redactValue';
+import { sanitizeSupportValue } from '../crashReports/redactValue';
 
 const redact = (summary: SupportDiagnosticsSummary) =>
   sanitizeSupportValue(summary) as SupportDiagnosticsSummary;

@@ -15,9 +15,9 @@ import {
   validateSupportReportInput,
 } from '#shared';
 import type { Application, Clipboard } from '#shell';
+import { sanitizeSupportString } from '../crashReports/redactText';
+import { sanitizeEventMetadata, sanitizeSupportValue } from '../crashReports/redactValue';
 import { limitDiagnosticsPayload } from './diagnosticsLimit';
-import { sanitizeSupportString } from './redactText';
-import { sanitizeEventMetadata, sanitizeSupportValue } from './redactValue';
 import { type ReportOutcome, sendReport } from './sendReport';
 import {
   safeText,

@@ -10,6 +10,7 @@ import { useDesktopOutputController } from '../performer/controller/useDesktopOu
 import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
 import { OperatorShell } from '../performer/shell/OperatorShell';
 import { openSupportReport } from '../support/openSupportReport';
+import { reportRendererFailure } from '../support/rendererFailures';
 import { SupportReportDialog } from '../support/SupportReportDialog';
 import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
@@ -71,6 +72,7 @@ export function MainView() {
           controlsOnOpenFeedback={openSupportReport}
           controlsOverlay={sourcePicker}
           diagnosticsHudExtraItems={diagnosticsHudExtraItems}
+          onRendererFailure={reportRendererFailure}
           onShowUiInFullscreenChange={setShowUiInFullscreen}
           registerStructureExportSampleReader={controller.registerStructureExportSampleReader}
           showCameraControlsWhileIdle

@@ -1,3 +1,4 @@
+export * from './crashReports';
 export * from './supportContract';
 export * from './supportDiagnostics';
 export * from './supportReport';

@@ -15,6 +15,7 @@ import {
 import { createShell, hasGpu } from '#shell';
 import { forkCaptureUtility } from '../../capture/forkCaptureUtility';
 import { createHelperAudioCaptureRuntime } from '../../capture/helperCaptureRuntime';
+import { installDesktopCrashReporting } from '../../crashReports/installDesktopCrashReporting';
 import { installProcessCrashDiagnostics, logChildProcessGone } from '../../life/processDiagnostics';
 import { createQuitSequence } from '../../life/quitSequence';
 import { resolveDesktopRendererLocations } from '../../life/rendererLocations';
@@ -50,6 +51,7 @@ const shell = createShell({ pagesFolder: locations.folder, helper: 'output' });
 const { app } = shell;
 
 applyDesktopRuntimeProfile(app, { helperMode: true, platform: shell.platform });
+const crashReporting = installDesktopCrashReporting({ app, processRole: 'output-helper' });
 installProcessCrashDiagnostics();
 
 let output: ReturnType<typeof createHelperOutputRuntime> | null = null;
@@ -161,6 +163,7 @@ function startOutput() {
     registry: shell.channels,
     authorize: (event) => isIpcFromEntryMainFrame(event, locations.outputStage),
   });
+  crashReporting.servePages(stageHost);
   const readSink = (request: unknown) =>
     isRecord(request) && request.role === OUTPUT_TRANSPORT_ROLE_SINK ? request.sink : null;
   stageHost.on(OUTPUT.openPort.tells, ({ sender }, request) => {

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { identifyCrashReports } from './crashReportIdentity';
+
+test.each([
+  ['1.6.1', '', 'stable', 'production'],
+  ['1.6.1', ' rehearsal ', 'stable', 'rehearsal'],
+  ['1.7.0-beta.2', '', 'beta', 'beta'],
+  ['1.6.1+build-7', '', 'beta', 'beta'],
+  [' ', '', 'unknown', 'development'],
+])('version "%s" with the environment "%s" is %s, in %s', (appVersion, environment, channel, expected) => {
+  const version = appVersion.trim() || 'unknown';
+  const origin = { appVersion, environment, platform: 'linux', arch: '', processRole: 'main' } as const;
+  expect(identifyCrashReports(origin)).toEqual({
+    release: `tessel-desktop@${version}`,
+    dist: 'linux-unknown',
+    environment: expected,
+    tags: { platform: 'linux', arch: 'unknown', appVersion: version, channel, 'desktop.process': 'main' },
+  });
+});
