@@ -30,7 +30,7 @@ export function DesktopUpdateNotice() {
       >
         {model.controlLabel}
       </button>
-      <CheckRing isChecking={model.isChecking} />
+      <CheckRing isChecking={model.isChecking || notice.isShimmering} />
       {isOpen && panel && (
         <section aria-label={panel.eyebrow} className="update-panel panel">
           <p className="update-eyebrow">{panel.eyebrow}</p>

@@ -88,6 +88,27 @@ describe('the update notice', () => {
     expect(control()).toHaveAccessibleName('v1.6.1 · sha aaaaaaa');
   });
 
+  test('flows for a moment even when the answer comes at once', async () => {
+    await mount(<DesktopUpdateNotice />);
+    const isFlowing = () => document.querySelector<HTMLElement>('.update-ring')?.dataset.checking;
+    await click('v1.6.1');
+    // The ring is loaded by now, and at rest.
+    await vi.waitFor(async () => {
+      await act(async () => {});
+      expect(isFlowing()).toBe('false');
+    }, 20_000);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      await click('v1.6.1');
+      expect(control()).toBeEnabled();
+      expect(isFlowing()).toBe('true');
+      await act(async () => vi.runAllTimers());
+      expect(isFlowing()).toBe('false');
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   test.each<[Partial<DesktopUpdateStatus>, string, string, boolean, keyof typeof updates]>([
     [{ phase: 'available' }, 'will download when', 'Download update', true, 'checkNow'],
     [

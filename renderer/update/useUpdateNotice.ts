@@ -3,6 +3,9 @@ import { readErrorMessage } from '#engine';
 import type { DesktopUpdateStatus } from '#shared';
 import { DOWNLOAD_UNAVAILABLE, type PrimaryRequest, type UpdateAction } from './updateNoticeModel';
 
+/** A check may be over before anybody has seen it begin. */
+const UPDATE_CHECK_SHIMMER_MS = 1100;
+
 /** The newest status with what this notice has asked for, and what people can ask next. */
 export function useUpdateNotice() {
   const updates = globalThis.desktopApi?.updates;
@@ -10,6 +13,13 @@ export function useUpdateNotice() {
   const [isOpen, setOpen] = useState(false);
   const [pending, setPending] = useState<UpdateAction | null>(null);
   const [localError, setLocalError] = useState<string | null>(null);
+  const [shimmeringCheck, setShimmeringCheck] = useState(0);
+
+  useEffect(() => {
+    if (shimmeringCheck === 0) return;
+    const timer = setTimeout(() => setShimmeringCheck(0), UPDATE_CHECK_SHIMMER_MS);
+    return () => clearTimeout(timer);
+  }, [shimmeringCheck]);
 
   useEffect(() => {
     if (!updates) return;
@@ -53,8 +63,10 @@ export function useUpdateNotice() {
     setOpen,
     pending,
     localError,
+    isShimmering: shimmeringCheck > 0,
     check() {
-      if (!status?.configured) return;
+      if (!status?.configured || pending) return;
+      setShimmeringCheck((count) => count + 1);
       request('check', async () => {
         const next = await updates!.checkNow();
         setStatus(next);
