@@ -1,7 +1,8 @@
+import type { AudioSourcePhase } from '#engine';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { sampleDisplayCadence } from './displayCadence';
 import type { FeatureSourceStatus } from './featureView';
-import type { FrameInput } from './frame';
+import type { Frame, FrameInput } from './frame';
 import { beginFrame, isPreparationUnderWay, mayShowIdleLogo, readLatestModel } from './frameIntake';
 import { drawsInSoftware } from './frameQuality';
 import { renderFailClosed, renderFeatureFrame } from './frameRendering';
@@ -10,6 +11,10 @@ import { syncLiveInputRuntimeStatus } from './liveInputStatusSync';
 import type { LoopContext } from './loopContext';
 import { isSceneGraphAttached } from './renderDecision';
 import { timeStage } from './stageTiming';
+
+/** Phases in which there is a sound, or one is about to begin. */
+const PHASES_OF_SOUND: ReadonlySet<AudioSourcePhase> = new Set(['loading', 'ready', 'starting', 'active']);
+const LONGEST_GAP_MS = 1000;
 
 /** One turn of the loop: finds out whether anything needs drawing, and if so draws it. */
 export function runFrame(context: LoopContext, input: FrameInput): void {
@@ -90,8 +95,27 @@ function stepFrame(context: LoopContext, input: FrameInput): void {
       renderLoopRefs: context,
     }),
   );
-  if (featureFrame && effectiveFrame) renderFeatureFrame(context, frame, effectiveFrame);
-  else renderFailClosed(context, frame);
+  if (featureFrame && effectiveFrame) {
+    context.lastSoundShownAtMs = performance.now();
+    renderFeatureFrame(context, frame, effectiveFrame);
+  } else if (mayKeepLastPicture(context, frame)) {
+    requestFrame();
+  } else renderFailClosed(context, frame);
+}
+
+/** A seek, another track or another apparatus leaves a moment without analysis; the logo would flash up in it. */
+function mayKeepLastPicture(
+  { lastSoundShownAtMs }: LoopContext,
+  { clock, instrument, ...frame }: Frame,
+): boolean {
+  const phase = clock.status?.sourceSession?.phase;
+  return (
+    !frame.isExternalConsumer &&
+    phase !== undefined &&
+    PHASES_OF_SOUND.has(phase) &&
+    instrument.runtimeState.volumeMesh.visible &&
+    performance.now() - lastSoundShownAtMs < LONGEST_GAP_MS
+  );
 }
 
 /** Whether the GPU is free for a frame of the current renderer. */

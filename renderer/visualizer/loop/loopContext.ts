@@ -74,6 +74,8 @@ export function createLoopContext(options: RenderLoopOptions) {
     externalClock: createExternalFrameClock(),
     governor: createSlowGpuGovernor(),
     pictureSignature: createPictureSignature(),
+    /** When a frame last had a sound to show. */
+    lastSoundShownAtMs: Number.NEGATIVE_INFINITY,
 
     pacing: createFramePacing(),
     cameraGesture: createCameraGesture(),

@@ -1,5 +1,6 @@
 import { PerspectiveCamera, Scene, type WebGPURenderer } from 'three/webgpu';
 import {
+  type AudioSourcePhase,
   type CompleteAudioFeatureModel,
   getDefaultControlValues,
   resolveRenderQualityProfile,
@@ -78,7 +79,11 @@ export function createSurface(
     compileAsync: async () => {},
   } as unknown as WebGPURenderer;
 
-  const sound = { latest: null as CompleteAudioFeatureModel | null, isPlaying: false };
+  const sound = {
+    latest: null as CompleteAudioFeatureModel | null,
+    isPlaying: false,
+    phase: 'empty' as AudioSourcePhase,
+  };
   const receipts: FrameReceipt[] = [];
   const states: FrameState[] = [];
   const controlsRef = { current: getDefaultControlValues() };
@@ -104,7 +109,7 @@ export function createSurface(
   const runtimeDiagnosticsRef = { current: createRuntimeDiagnostics() };
   const loop = createRenderLoop({
     audioSession: {
-      getStatus: () => ({ isPlaying: sound.isPlaying }),
+      getStatus: () => ({ isPlaying: sound.isPlaying, sourceSession: { phase: sound.phase } }),
       readClockSnapshot() {
         const deltaTime = seconds - readSeconds;
         readSeconds = seconds;
