@@ -10,6 +10,7 @@ import {
   OUTPUT_STAGE_SURFACE_DISPLAY,
   type StagePageApi,
 } from '#shared';
+import { reportRendererFailure } from '../support/rendererFailures';
 import { OutputStageSceneRoot } from './OutputStageSceneRoot';
 import { drawOutputCompositorFrame } from './outputCompositor';
 import { createStageSession } from './stageSession';
@@ -65,9 +66,10 @@ export function OutputStageApp({ api, address }: { readonly api: StagePageApi; r
               }
             : null
         }
-        onRendererFailure={(error, context) =>
-          console.error('[Tessel stage] The picture failed', context, error)
-        }
+        onRendererFailure={(error, context) => {
+          console.error('[Tessel stage] The picture failed', context, error);
+          reportRendererFailure(error, context);
+        }}
         session={session}
         view={view}
       />

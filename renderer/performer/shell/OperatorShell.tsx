@@ -8,6 +8,7 @@ import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
 import { useChromeAutoHide } from '../../page/useChromeAutoHide';
 import { useSceneChrome } from '../../page/useSceneChrome';
 import { useControlsActions, useControlsSelector } from '../../state/controlsContext';
+import { reportRendererFailure } from '../../support/rendererFailures';
 import { type CameraPoseReader, CameraPoseReaderContext } from '../../visualizer/scene/cameraSync';
 import type { CameraPoseChange } from '../../visualizer/scene/useSceneCamera';
 import type { DesktopOutputController } from '../controller/desktopOutputController';
@@ -94,6 +95,7 @@ export function OperatorShell({
         <OperatorGpuPreview
           {...preview}
           onPerformanceHudSnapshotChange={previewChannel.publish}
+          onRendererFailure={reportRendererFailure}
           registerStructureExportSampleReader={controller.registerStructureExportSampleReader}
           rendering={isRendering}
         />
