@@ -121,11 +121,14 @@ test('ten seconds of performance go to a file, and the diagnostics to the clipbo
   expect(diagnostics.app.version).toBe('1.6.1');
   expect(statSync(join(folder, 'slow.pftrace')).size).toBeGreaterThan(100_000);
 
-  await tessel.page.context().grantPermissions(['clipboard-read']);
+  // Nobody but a person may read the clipboard, so it is pasted.
+  await chooseHelp('s');
+  const text = dialog('Share feedback').getByLabel('What’s on your mind?');
+  await text.waitFor();
   await chooseHelp('c');
-  await until('they are copied', () =>
-    tessel.page.evaluate(async () =>
-      (await navigator.clipboard.readText()).includes('"diagnosticsVersion": 2'),
-    ),
-  );
+  await until('they are copied', async () => {
+    await text.focus();
+    display.xdotool('key', 'ctrl+v');
+    return (await text.inputValue()).includes('"diagnosticsVersion": 2');
+  });
 }, 240_000);
