@@ -209,20 +209,23 @@ export function createAudioCaptureSourceCatalog({
         const found = await survey(context, { isOwnershipStable: isSystem });
         assertSameCatalogue();
         const target = isSystem ? selectSystem(found) : selectApplication(found, binding);
-        return { target, groupKey: readGroupKey(target.processes), ownedKey: String(found.ownedPids) };
+        return { target, groupKey: readGroupKey(target.processes), ownedPids: found.ownedPids };
       }
       const first = await find();
+      // One that has ended since then can't be heard; a new one would be.
+      const isStillLeftOut = (pid: number) => first.ownedPids.includes(pid);
       return Object.freeze({
         selection: Object.freeze(first.target),
         async revalidate({ active = false } = {}) {
           if (active && isSystem && givenPlatform === 'darwin') {
             assertSameCatalogue();
-            if (String(await readOwned(context.utilityPid)) !== first.ownedKey)
+            const ownedPids = await readOwned(context.utilityPid);
+            if (!ownedPids.every(isStillLeftOut))
               throw createCaptureError('source-changed', 'Owned process inventory changed');
             return;
           }
           const now = await find();
-          if (now.groupKey !== first.groupKey || (isSystem && now.ownedKey !== first.ownedKey))
+          if (now.groupKey !== first.groupKey || (isSystem && !now.ownedPids.every(isStillLeftOut)))
             throw createCaptureError('source-changed', 'Resolved source or exclusion set changed');
         },
       });

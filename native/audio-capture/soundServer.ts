@@ -1,5 +1,6 @@
-import { execFile, execFileSync, spawn } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { promisify } from 'node:util';
+import { startTiedProcess } from './tiedProcess';
 
 /** One program's line to the sound server. */
 export interface SoundClient {
@@ -67,14 +68,10 @@ export function watchSoundServer({
   let isAsking = false;
   let isOutdated = false;
   let ended = false;
-  const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'] });
-  const gone = new Promise<void>((resolve) => {
-    const end = () => {
-      resolve();
-      if (!ended) onLost();
-      ended = true;
-    };
-    news.on('error', end).on('exit', end);
+  const news = startTiedProcess('pactl', ['subscribe']);
+  void news.gone.then(() => {
+    if (!ended) onLost();
+    ended = true;
   });
   news.stdout.setEncoding('utf8').on('data', (text: string) => {
     if (text.includes('sink-input')) void refresh();
@@ -102,8 +99,7 @@ export function watchSoundServer({
     refresh,
     close(): Promise<void> {
       ended = true;
-      news.kill('SIGKILL');
-      return gone;
+      return news.end();
     },
   };
 }

@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process';
 import type { CaptureTarget, NativeCapture } from './contract';
 import { type SoundServerState, watchSoundServer } from './soundServer';
 import { createStreamMixer, SAMPLE_RATE } from './streamMixer';
+import { startTiedProcess, type TiedProcess } from './tiedProcess';
 
 const MIX_INTERVAL_MS = 10;
 const RECORD = ['--raw', '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=10'];
@@ -15,32 +15,23 @@ export function createSoundServerCapture(
   const named = new Set(type === 'system' ? ownerPids : processes.map(({ pid }) => pid));
   const isWanted = (pid: number) => named.has(pid) === (type === 'application');
   const mixer = createStreamMixer();
-  /** How to end the recorder of each stream. */
-  const recorders = new Map<number, () => Promise<void>>();
+  /** One for each stream, by its index. */
+  const recorders = new Map<number, TiedProcess>();
   let watch: ReturnType<typeof watchSoundServer> | null = null;
   let timer: ReturnType<typeof setInterval> | undefined;
   let phase = 'new';
   let reason = 'none';
 
   function record(index: number): void {
-    const recorder = spawn('parec', [...RECORD, `--monitor-stream=${index}`], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
+    const recorder = startTiedProcess('parec', [...RECORD, `--monitor-stream=${index}`]);
     const stream = mixer.addStream();
     recorder.stdout.on('data', stream.write);
-    const gone = new Promise<void>((resolve) => {
-      const end = () => {
-        resolve();
-        stream.end();
-        recorders.delete(index);
-        // It ends with its stream, and when the stream moves to another device.
-        if (phase === 'running') void watch?.refresh();
-      };
-      recorder.on('error', end).on('close', end);
-    });
-    recorders.set(index, () => {
-      recorder.kill('SIGKILL');
-      return gone;
+    recorders.set(index, recorder);
+    void recorder.gone.then(() => {
+      stream.end();
+      recorders.delete(index);
+      // It ends with its stream, and when the stream moves to another device.
+      if (phase === 'running') void watch?.refresh();
     });
   }
 
@@ -75,7 +66,7 @@ export function createSoundServerCapture(
       phase = 'closed';
       clearInterval(timer);
       onState(null);
-      await Promise.all([watch?.close(), ...[...recorders.values()].map((end) => end())]);
+      await Promise.all([watch?.close(), ...[...recorders.values()].map((recorder) => recorder.end())]);
     },
   };
 }
