@@ -16,6 +16,7 @@ import {
 } from './captureInventory';
 
 const MAX_OWNED_PROCESSES = 16384;
+const MAX_DISCOVERIES = 4;
 const MAX_TOKENS = 4096;
 const MAX_TOKEN_LENGTH = 128;
 
@@ -109,11 +110,17 @@ export function createAudioCaptureSourceCatalog({
     { isOwnershipStable = true } = {},
   ): Promise<Survey> {
     const platform = readPlatform();
-    const before = await readOwned(utilityPid);
-    const reply = await discover();
-    const ownedPids = await readOwned(utilityPid);
-    if (isOwnershipStable && String(before) !== String(ownedPids))
-      throw createCaptureError('source-changed', 'Owned process inventory changed during discovery');
+    let before = await readOwned(utilityPid);
+    let reply = await discover();
+    let ownedPids = await readOwned(utilityPid);
+    // A browser starts processes of its own accord, as with the first sound that it plays.
+    for (let tries = 1; isOwnershipStable && String(before) !== String(ownedPids); tries++) {
+      if (tries === MAX_DISCOVERIES)
+        throw createCaptureError('source-changed', 'Owned process inventory changed during discovery');
+      before = ownedPids;
+      reply = await discover();
+      ownedPids = await readOwned(utilityPid);
+    }
     const { available, reason, processes } = isRecord(reply) ? reply : {};
     if (available !== true) throw createCaptureError(typeof reason === 'string' ? reason : 'unsupported');
     const inventory = readInventory(processes, platform);
