@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
+import { processesOf } from './ownProcesses';
 import { openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
@@ -153,6 +154,43 @@ test.each([
   leadShow,
   600_000,
 );
+
+test('a stage that freezes in the middle of a show is replaced, and the show goes on', async () => {
+  tessel = await openTessel({
+    env: { TESSEL_PLATFORM: 'win32' },
+    browserFlags: ['--use-fake-device-for-media-stream'],
+  });
+  await followOutput();
+  await mode('Perform').click();
+  await tessel.page.evaluate(() =>
+    desktopApi.output.configureOutput({
+      resolutionPreset: '720p',
+      programOutput: { destination: 'spout' },
+    }),
+  );
+  await seeLiveButton('Go live');
+  await liveButton().click();
+  await seeLiveButton('Stop');
+
+  const { dataFolder } = tessel;
+  const pages = processesOf({ dataFolder }).filter(({ command }) =>
+    /offscreen-browser.*--type=renderer|--type=renderer.*offscreen-browser/.test(command),
+  );
+  expect(pages).not.toEqual([]);
+  for (const { pid } of pages) process.kill(pid, 'SIGSTOP');
+  await until(
+    'another stage brings the program live',
+    () =>
+      tessel.page.evaluate(() => {
+        const { runtime, programDelivery } = (newest.status?.diagnostics ?? {}) as Readonly<
+          Record<string, Readonly<Record<string, unknown>>>
+        >;
+        return runtime?.surfaceRecoveryCount === 1 && programDelivery?.acceptedOutputKind === 'transport';
+      }),
+    PATIENCE_MS * 2,
+  );
+  await seeLiveButton('Stop');
+}, 600_000);
 
 test('where there are no shows, nobody is offered one', async () => {
   tessel = await openTessel();

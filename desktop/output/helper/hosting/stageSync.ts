@@ -26,6 +26,7 @@ export interface StageSyncOptions {
     | 'clearStageReadyWatchdog'
     | 'scheduleBootstrapAckWatchdog'
     | 'rearmNativeOutputWatchdogs'
+    | 'scheduleSteadyStatePublishWatchdog'
     | 'isAwaitingFirstProgramCompletion'
     | 'setSinkPhase'
     | 'isNativeOutputStageActive'
@@ -81,6 +82,7 @@ export function createStageSync({
   emitStatusChange,
 }: StageSyncOptions): () => void {
   let wasSourceLive = false;
+  let wasStageLive = false;
 
   function read() {
     const { sinks, sourceLiveState } = getCoordinatorDiagnostics();
@@ -123,6 +125,10 @@ export function createStageSync({
       native.requestNativeOutputRepaint('bootstrap ack');
       native.rearmNativeOutputWatchdogs('bootstrap ack');
     }
+    // From now on frames are owed, and a stage that freezes before its next one would have nobody watching it.
+    const isStageLive = stage.authoritativeStatus?.canonicalLive.phase === 'live';
+    if (isStageLive && !wasStageLive) native.scheduleSteadyStatePublishWatchdog('stage live');
+    wasStageLive = isStageLive;
     if (sink.ready && !ready && !sink.bootstrapped) {
       native.pushNativeOutputTrace('native-output-stage-ready', { sinkSessionId: sink.sessionId });
     }
