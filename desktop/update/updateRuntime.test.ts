@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { createDeferred } from '#engine';
 import type { DesktopUpdateInstallerKind, DesktopUpdateStatus } from '#shared';
 import { createDesktopUpdateOutputSafety } from './outputSafety';
 import type { CatalogRelease, VerifiedReleaseCatalog } from './release/releaseCatalog';
@@ -173,6 +174,23 @@ describe('updates', () => {
     expect(updates.getStatus().canRestart).toBe(false);
     updates.setOwner();
     expect(updates.getStatus().canRestart).toBe(true);
+  });
+
+  test('come also when an output was live for a moment, just as the installer was being verified', async () => {
+    await updates.start();
+    await settle();
+    const answer = updates.check.getMockImplementation()!;
+    const { promise, resolve } = createDeferred<void>();
+    updates.check.mockImplementationOnce(() => promise.then(answer));
+    await updates.transports[0]!.finish();
+    expect(updates.phase()).toBe('verifying');
+    await updates.goLive(true);
+    await updates.goLive(false);
+    resolve();
+    await settle();
+    expect(updates.phase()).toBe('downloading');
+    await updates.transports[1]!.finish();
+    expect(updates.phase()).toBe('ready-to-install');
   });
 
   test('that people cancel come back only when people ask', async () => {

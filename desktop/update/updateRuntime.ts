@@ -106,6 +106,8 @@ export function createDesktopUpdateRuntime({
   const retirement = createTransportRetirement();
   let checking: Promise<DesktopUpdateStatus> | null = null;
   let checkCancellation: AbortController | null = null;
+  /** Somebody who asked for the running check also wants what it finds. */
+  let isDownloadWanted = false;
 
   let cancelledTarget: string | null = null;
   let queuedTarget: string | null = null;
@@ -179,11 +181,12 @@ export function createDesktopUpdateRuntime({
       cancelledTarget = null;
       suppressAutomaticNativeWork = false;
     }
-    checking ??= runCheck(catalog, !TRIGGERS_WITHOUT_DOWNLOAD.includes(trigger));
+    if (!TRIGGERS_WITHOUT_DOWNLOAD.includes(trigger)) isDownloadWanted = true;
+    checking ??= runCheck(catalog);
     return checking;
   }
 
-  async function runCheck({ check }: DesktopUpdateCatalog, allowsDownload: boolean) {
+  async function runCheck({ check }: DesktopUpdateCatalog) {
     if (!transfer) phase = 'checking';
     error = null;
     publish();
@@ -194,12 +197,13 @@ export function createDesktopUpdateRuntime({
         cached = result;
         lastSuccessMs = now();
         selectCached(result);
-        if (allowsDownload) downloadSelected();
+        if (isDownloadWanted) downloadSelected();
       }
     } catch {
       if (!disposal) fail('update-check-failed');
     }
     checking = null;
+    isDownloadWanted = false;
     return disposal ? getStatus() : publish();
   }
 
