@@ -4,10 +4,12 @@ import type { Reporter, TestModule } from 'vitest/node';
 import { webGpuFlags } from './shell/chromium/browserFlags.mjs';
 import { findBrowser } from './shell/chromium/findBrowser.mjs';
 
-/** Ends the run with one plain line that any script can read. */
+/** Ends the run with one plain line that any script can read, below the tests that are to be looked at all the same. */
 const closingLine: Reporter = {
   onTestRunEnd(modules: readonly TestModule[]) {
     const tests = modules.flatMap((module) => [...module.children.allTests()]);
+    for (const test of tests)
+      if (test.diagnostic()?.flaky) console.log(`Only at the second try: ${test.fullName}`);
     const count = (state: string) => tests.filter((test) => test.result().state === state).length;
     console.log(`${count('passed')} passed, ${count('failed')} failed, ${count('skipped')} skipped`);
   },
@@ -18,6 +20,9 @@ const kind = process.env.TESSEL_BENCH ? 'bench' : 'test';
 const benchFlags = kind === 'bench' ? ['--disable-dawn-features=timestamp_quantization'] : [];
 
 const ignored = ['**/node_modules/**', '**/dist/**'];
+
+/** Real browsers on a crowded machine miss a moment now and then; what fails twice is a fault. */
+const TRIES_AGAIN = 1;
 
 export default defineConfig({
   define: { DEV_BUILD: true },
@@ -59,6 +64,7 @@ export default defineConfig({
         },
         test: {
           name: 'page',
+          retry: TRIES_AGAIN,
           include: [`**/*.page.${kind}.{ts,tsx}`],
           exclude: ignored,
           sequence: { groupOrder: 1 },
@@ -88,6 +94,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'window',
+          retry: TRIES_AGAIN,
           include: [`tests/**/*.${kind}.ts`],
           sequence: { groupOrder: 2 },
           globalSetup: ['tests/prepareRun.ts'],

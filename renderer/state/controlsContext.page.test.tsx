@@ -52,7 +52,12 @@ test('a component renders again only when its part of the controls changes', asy
   );
   await act(async () => void store.updateControl('densityGain', 1));
   expect(renders).toHaveBeenCalledTimes(1);
-  await act(async () => void store.updateControl('volumeShape', 'cube'));
+  await act(async () => {
+    store.updateControl('volumeShape', 'cube');
+    // Components hear of a second change within a frame only in the next one.
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+  });
   expect([element.textContent, renders.mock.calls.length]).toEqual(['cube', 2]);
   expect(renders.mock.calls[1][0]).toBe(renders.mock.calls[0][0]);
   await expect(act(async () => createRoot(document.createElement('div')).render(<Shape />))).rejects.toThrow(
