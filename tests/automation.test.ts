@@ -127,5 +127,5 @@ test('what is typed into the panel is there at the next start', async () => {
   await openPanel();
   expect(await field('OSC controller output host').inputValue()).toBe('desk.local');
   await tessel.quit();
-  rmSync(dataFolder, { recursive: true, force: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 }, 240_000);

@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await tessel?.quit();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('links leave the page where it is, and only known addresses open outside', async () => {

@@ -9,7 +9,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tessel-probe-test-'));
 const manifest = join(folder, 'tessel-dev-perf-probe.json');
 const env = { TESSEL_DEV_PERF_PROBE: '1', TMPDIR: folder };
 const browserFlags = ['--autoplay-policy=no-user-gesture-required'];
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }));
 
 test('a developer build can be driven, photographed and measured from outside', async () => {
   writeFileSync(manifest, 'from an earlier run', { mode: 0o644 });

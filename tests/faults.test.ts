@@ -41,7 +41,7 @@ test("the browser's network process dies: the show goes on, and still nobody end
   expect(app.process.exitCode).toBeNull();
   app.process.kill('SIGKILL');
   await until('nothing is left', () => processesOf(app).length === 0);
-  rmSync(app.dataFolder, { recursive: true, force: true });
+  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('a frozen page can be closed, on air with consent', async () => {
@@ -92,7 +92,7 @@ test('a frozen browser holds nothing up for long, and leaves nothing behind', as
   expect(refused.output()).toMatch(/running already and does not answer/);
   frozen.process.kill('SIGKILL');
   await until('nothing is left', () => processesOf(app).length === 0, 5000);
-  rmSync(app.dataFolder, { recursive: true, force: true });
+  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test("the browser's audio process dies: the sound goes on from where it was", async () => {

@@ -39,7 +39,7 @@ test('what a page has just stored survives the end, and nothing else does', asyn
     () => processesOf({ dataFolder }).length === 0,
     2000,
   );
-  rmSync(dataFolder, { recursive: true, force: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('an application whose browser dies hears of it, says so, and ends in order', async () => {
@@ -49,7 +49,7 @@ test('an application whose browser dies hears of it, says so, and ends in order'
   expect(await app.exited).toBe(1);
   expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
   expect(app.output()).toMatch(/browser .* has ended unexpectedly/);
-  rmSync(app.dataFolder, { recursive: true, force: true });
+  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('a request to end that reaches the application twice at once counts once', async () => {
@@ -63,7 +63,7 @@ test('an application can start anew once it has ended', async () => {
   expect(await first.exited, first.output()).toBe(0);
   const sign = join(first.dataFolder, 'relaunched');
   expect(await until('the next one has run', () => readFileSync(sign, 'utf8'))).toBe('--relaunched');
-  rmSync(first.dataFolder, { recursive: true, force: true });
+  rmSync(first.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test.each([
@@ -76,7 +76,7 @@ test.each([
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(sentence);
   expect(launch.output()).not.toMatch(/\n\s+at /);
-  rmSync(launch.dataFolder, { recursive: true, force: true });
+  rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('a failed start is shown until somebody has read it', async () => {
@@ -91,7 +91,7 @@ test('a failed start is shown until somebody has read it', async () => {
   expect(await launch.exited).toBe(3);
   clearInterval(pressing);
   display.close();
-  rmSync(launch.dataFolder, { recursive: true, force: true });
+  rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test.each([
@@ -141,5 +141,6 @@ test('an application without its pages says so, and gives its lock back', async 
   expect(launch.output()).toMatch(/index\.html/);
   expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);
   await until('the browser has followed', () => processesOf(launch).length === 0);
-  for (const folder of [damaged, launch.dataFolder]) rmSync(folder, { recursive: true, force: true });
+  for (const folder of [damaged, launch.dataFolder])
+    rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });

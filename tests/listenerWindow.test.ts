@@ -18,7 +18,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tessel?.quit();
   display?.close();
-  rmSync(dataFolder, { recursive: true, force: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 const seePicture = () => until('the picture shines', () => readLight(display) > 0.01);

@@ -32,7 +32,7 @@ beforeEach(async () => {
 afterEach(async () => {
   program.stdin!.write('quit\n');
   await until('nothing of it is left', () => processesOf({ dataFolder }).length === 0);
-  rmSync(dataFolder, { recursive: true, force: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 const hear = (fact: string) =>

@@ -21,7 +21,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tessel?.quit();
   display?.close();
-  rmSync(dataFolder, { recursive: true, force: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 const button = (name: string | RegExp) => tessel.page.getByRole('button', { name, exact: true });

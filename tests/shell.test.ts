@@ -25,7 +25,7 @@ beforeAll(async () => {
 afterAll(async () => {
   const code = await program?.quit();
   display?.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 20 });
   expect(code, program?.output()).toBe(0);
 });
 

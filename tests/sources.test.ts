@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tessel?.quit();
   display?.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 /** How bright a ring around the window's middle is: the sound's volume fills it, the idle logo doesn't. */

@@ -63,7 +63,7 @@ afterAll(async () => {
   await tessel?.quit();
   display?.close();
   server?.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 /** Chooses an item of the Help menu by its first letters, each of which goes to the next that begins with it. */

@@ -6,7 +6,7 @@ import { openTessel, until } from './tesselApp';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
 const record = join(dataFolder, 'tessel-legal/terms-acceptance-v1.json');
-afterAll(() => rmSync(dataFolder, { recursive: true, force: true }));
+afterAll(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 }));
 
 test('a first start asks for the terms before anything exists, and ends where they are declined', async () => {
   const app = await openTessel({ dataFolder, withoutTerms: true });

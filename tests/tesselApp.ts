@@ -139,7 +139,9 @@ export async function openTessel(options: TesselAppOptions = {}): Promise<Tessel
       const code = await launch.exited;
       clearTimeout(timer);
       await browser.close();
-      if (options.dataFolder === undefined) rmSync(launch.dataFolder, { recursive: true, force: true });
+      // A browser on its way out may still be writing.
+      if (options.dataFolder === undefined)
+        rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
       return code;
     },
   };
