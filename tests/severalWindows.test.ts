@@ -1,3 +1,4 @@
+import { createServer } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestBridge } from './shellProgram/bridge';
 import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
@@ -58,8 +59,22 @@ test('hidden windows run at full speed where nobody sees them, and a helper besi
   expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('by the application');
 });
 
+const isFree = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const server = createServer().once('error', () => resolve(false));
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)));
+  });
+
+/** The first of two free ports, below those that the system gives to connections of its own. */
+async function freePair() {
+  for (let port = 20_000 + (process.pid % 10_000); port < 32_000; port += 2) {
+    if ((await isFree(port)) && (await isFree(port + 1))) return port;
+  }
+  throw new Error('No two ports beside each other are free.');
+}
+
 test("developer's tools find each browser at a port of its own", async () => {
-  const port = 20_000 + (process.pid % 40_000);
+  const port = await freePair();
   const launch = launchTessel({
     args: ['--helper'],
     browserFlags: [`--remote-debugging-port=${port}`],
