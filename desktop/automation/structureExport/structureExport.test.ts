@@ -112,15 +112,30 @@ test('another program rebuilds exactly what the page hears', async () => {
   });
 });
 
-test('of a stream at full rate almost every state arrives whole', async () => {
-  const receiver = await receive();
-  const { page, register, turnOn } = openExport();
+test('a state leaves in pieces that the buffer of a receiver holds', async () => {
+  let inOneTurn = 0;
+  const turns: number[] = [];
+  const { runtime, register, turnOn } = openExport({
+    openSocket({ onReady }) {
+      queueMicrotask(onReady);
+      return {
+        async send() {
+          inOneTurn += 1;
+          if (inOneTurn > 1) return;
+          setImmediate(() => {
+            turns.push(inOneTurn);
+            inOneTurn = 0;
+          });
+        },
+        close() {},
+      };
+    },
+  });
   register('local');
-  const timer = setInterval(() => (page.model = advance(page.model!)), 16);
-  ends.push(() => clearInterval(timer));
-  await turnOn(receiver.port);
-  await eventually(() => expect(receiver.counts.begun).toBeGreaterThan(60));
-  expect(receiver.counts.whole / receiver.counts.begun).toBeGreaterThan(0.95);
+  await turnOn(9000);
+  await eventually(() => expect(runtime.getStatus().sentStateBatchCount).toBe(1));
+  expect(turns.length).toBeGreaterThan(3);
+  expect(Math.max(...turns)).toBeLessThanOrEqual(32);
 });
 
 test('a new port, a new rate, another producer, silence and the end: each stream is told apart', async () => {

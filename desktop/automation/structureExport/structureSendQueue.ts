@@ -16,6 +16,13 @@ interface Batch {
 }
 export type StructureBatchKind = 'control' | 'topology' | 'state';
 
+/** What became of the batches. */
+export interface StructureSendEvents {
+  readonly onSent: (kind: StructureBatchKind) => void;
+  readonly onFailed: (kind: StructureBatchKind, error: unknown) => void;
+  readonly onReplaced: (kind: StructureBatchKind) => void;
+}
+
 /** A receiver's buffer of usual size holds no hundred datagrams at once. */
 const BREATH_DATAGRAMS = 16;
 const BREATH_MS = 1;
@@ -29,11 +36,8 @@ export function createStructureSendQueue({
   onSent,
   onFailed,
   onReplaced,
-}: {
+}: StructureSendEvents & {
   readonly send: (message: StructureMessage, target: StructureTarget) => Promise<void>;
-  readonly onSent: (kind: StructureBatchKind) => void;
-  readonly onFailed: (kind: StructureBatchKind, error: unknown) => void;
-  readonly onReplaced: (kind: StructureBatchKind) => void;
 }) {
   let active: Batch | null = null;
   let pending: Batch | null = null;
