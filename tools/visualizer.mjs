@@ -4,7 +4,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { webGpuFlags } from '../shell/chromium/browserFlags.mjs';
+import { compositingFlags, webGpuFlags } from '../shell/chromium/browserFlags.mjs';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
@@ -39,7 +39,7 @@ const [width, height] = values.size.split('x').map(Number);
 const browser = await chromium.launch({
   executablePath: findBrowser() ?? undefined,
   headless: values.measure !== undefined,
-  args: [...webGpuFlags(), '--autoplay-policy=no-user-gesture-required'],
+  args: [...webGpuFlags(), ...compositingFlags(), '--autoplay-policy=no-user-gesture-required'],
 });
 const page = await browser.newPage({ viewport: { width, height } });
 const told = new Set();

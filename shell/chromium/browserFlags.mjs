@@ -26,3 +26,11 @@ export function webGpuFlags({ platform = process.platform, gpu = hasGpu(platform
   }
   return platform === 'linux' ? ['--enable-unsafe-webgpu', '--enable-features=Vulkan'] : [];
 }
+
+/**
+ * The flags of a browser whose pages people see. Without a GPU, composing them through one that is only imitated would
+ * cost more than most pictures do. Such a browser shows no WebGPU canvas: pages bring what they draw to another one.
+ */
+export function compositingFlags({ gpu = hasGpu() } = {}) {
+  return gpu ? [] : ['--disable-gpu-compositing'];
+}

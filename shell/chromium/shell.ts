@@ -12,7 +12,7 @@ import { createApplication } from './application/application';
 import { readIdentity } from './application/identity';
 import type { BrowserHost } from './browser/browserHost';
 import { createBrowsers } from './browser/browsers';
-import { hasGpu, webGpuFlags } from './browserFlags.mjs';
+import { compositingFlags, hasGpu, webGpuFlags } from './browserFlags.mjs';
 import { findBrowser } from './findBrowser.mjs';
 import { pageFilesFolder } from './frames/frameFolder';
 import { createFrameSharing } from './frames/sharedTextures';
@@ -116,8 +116,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     server,
     switches: () => [
       ...webGpuFlags(),
-      // Helpers' pages show finished pictures: composing them without a GPU would cost more than all else.
-      ...(helper !== undefined && !hasGpu() ? ['--disable-gpu-compositing'] : []),
+      ...compositingFlags(),
       ...application.switches(),
       ...(identity.isPackaged ? [] : (process.env.TESSEL_BROWSER_FLAGS ?? '').split(/\s+/).filter(Boolean)),
     ],

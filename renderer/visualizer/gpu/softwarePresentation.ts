@@ -20,15 +20,44 @@ type FrameCopy = {
 /** Rows of a copy begin at multiples of this many bytes. */
 const ROW_ALIGNMENT = 256;
 
-/** Draws raw pixels, first row on top, into a canvas of the same size. */
-function createPixelCanvas(canvas: HTMLCanvasElement, alpha: boolean) {
-  const gl = canvas.getContext('webgl2', { alpha, antialias: false, depth: false });
+/** Puts raw pixels, first row on top, on a canvas of the same size. */
+type PixelCanvas = {
+  readonly draw: (
+    pixels: Uint8ClampedArray<ArrayBuffer>,
+    rowPixels: number,
+    width: number,
+    height: number,
+  ) => void;
+  readonly dispose: () => void;
+};
+
+function resizeCanvas(canvas: HTMLCanvasElement, width: number, height: number) {
+  if (canvas.width !== width) canvas.width = width;
+  if (canvas.height !== height) canvas.height = height;
+}
+
+/** By far the cheapest way, but only for opaque pixels: it takes others without their alpha multiplied in. */
+function createOpaqueCanvas(canvas: HTMLCanvasElement): PixelCanvas | null {
+  const context = canvas.getContext('2d', { alpha: false });
+  return (
+    context && {
+      draw(pixels, rowPixels, width, height) {
+        resizeCanvas(canvas, width, height);
+        context.putImageData(new ImageData(pixels, rowPixels, height), 0, 0, 0, 0, width, height);
+      },
+      dispose() {},
+    }
+  );
+}
+
+function createTransparentCanvas(canvas: HTMLCanvasElement): PixelCanvas | null {
+  const gl = canvas.getContext('webgl2', { antialias: false, depth: false });
   if (!gl) return null;
   const texture = gl.createTexture();
   const framebuffer = gl.createFramebuffer();
   let [width, height] = [0, 0];
   return {
-    draw(pixels: Uint8Array, rowPixels: number, newWidth: number, newHeight: number) {
+    draw(pixels, rowPixels, newWidth, newHeight) {
       if (gl.isContextLost()) return;
       gl.bindTexture(gl.TEXTURE_2D, texture);
       if (width !== newWidth || height !== newHeight) {
@@ -37,8 +66,7 @@ function createPixelCanvas(canvas: HTMLCanvasElement, alpha: boolean) {
         gl.bindFramebuffer(gl.READ_FRAMEBUFFER, framebuffer);
         gl.framebufferTexture2D(gl.READ_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
       }
-      if (canvas.width !== width) canvas.width = width;
-      if (canvas.height !== height) canvas.height = height;
+      resizeCanvas(canvas, width, height);
       gl.pixelStorei(gl.UNPACK_ROW_LENGTH, rowPixels);
       gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
       gl.bindFramebuffer(gl.READ_FRAMEBUFFER, framebuffer);
@@ -54,15 +82,16 @@ function createPixelCanvas(canvas: HTMLCanvasElement, alpha: boolean) {
 
 /**
  * Shows what a renderer draws on a WebGPU device without a GPU. There, presenting a WebGPU canvas costs as much as a
- * whole picture. So the renderer draws into a target of its own, and each finished frame is copied to the visible
- * canvas by way of WebGL, which is several times faster and shows the same pixels.
+ * whole picture, and a browser that composes its pages without a GPU shows none. So the renderer draws into a target
+ * of its own, and each finished frame is copied to the visible canvas, which is many times faster and shows the same
+ * pixels.
  */
 export function createSoftwarePresentation(
   renderer: WebGPURenderer,
   canvas: HTMLCanvasElement,
   alpha: boolean,
 ): ScreenPath | null {
-  const screen = createPixelCanvas(canvas, alpha);
+  const screen = alpha ? createTransparentCanvas(canvas) : createOpaqueCanvas(canvas);
   if (!screen) return null;
   const backend = renderer.backend as unknown as {
     device: GPUDevice;
@@ -126,7 +155,7 @@ export function createSoftwarePresentation(
       }
       if (frame > shown && !disposed) {
         shown = frame;
-        screen.draw(new Uint8Array(copy.buffer.getMappedRange()), bytesPerRow / 4, width, height);
+        screen.draw(new Uint8ClampedArray(copy.buffer.getMappedRange()), bytesPerRow / 4, width, height);
       }
       copy.buffer.unmap();
       copy.busy = false;
