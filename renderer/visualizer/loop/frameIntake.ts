@@ -54,7 +54,6 @@ export function beginFrame(
   });
   feedPerformanceHud(context, diagnostics);
 
-  const isResting = restsInSoftware(context, instrument);
   const applied = timeStage(diagnostics, 'applyCachedControlSnapshotsMs', () =>
     instrument.applyControls({
       renderer: props.gl,
@@ -65,8 +64,7 @@ export function beginFrame(
         renderProfileRef: context.renderProfileRef,
       },
       surfaceOutputMode: props.outputMode ?? null,
-      smaaAffordable: isResting || (context.governor.rung?.smaa ?? true),
-      bloomAffordable: !isResting,
+      bloomAffordable: !restsInSoftware(context, instrument),
     }),
   );
 

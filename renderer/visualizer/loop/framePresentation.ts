@@ -3,8 +3,9 @@ import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { readObservationArrivalMs } from '../runtime/observationAdmission';
 import type { DrawableFrame } from './frame';
 import type { FrameReceipt, RenderedObservation } from './frameReceipt';
-import { recordFrameCompletion } from './frameTiming';
+import { recordFrameCompletion, recordRestingFrame } from './frameTiming';
 import type { LoopContext } from './loopContext';
+import type { PictureDetail } from './pictureDetail';
 
 function describeObservation(frame: RendererFeatureFrame | null): RenderedObservation | null {
   if (!frame) return null;
@@ -50,7 +51,12 @@ export function produceEmptyFrame(context: LoopContext): void {
 }
 
 /** Draws a frame and reports it when it is finished. */
-export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: () => void): void {
+export function presentFrame(
+  context: LoopContext,
+  frame: DrawableFrame,
+  detail: PictureDetail,
+  draw: () => void,
+): void {
   const { props, producer, presentations } = context;
   const { instrument, diagnostics, clock, startedAtMs, presentation } = frame;
 
@@ -78,7 +84,9 @@ export function presentFrame(context: LoopContext, frame: DrawableFrame, draw: (
       presentations.complete(presentation);
       const completedAtMs = performance.now();
       receipt.timing.completedAtMs = completedAtMs;
-      if (context.runtimeDiagnosticsRef.current === diagnostics) {
+      const isMeasured = context.runtimeDiagnosticsRef.current === diagnostics;
+      if (isMeasured && detail === 'full') recordRestingFrame(diagnostics);
+      else if (isMeasured) {
         recordFrameCompletion(diagnostics, {
           completedAtMs,
           startedAtMs: producer.measuresGpuCompletion() ? startedAtMs : null,

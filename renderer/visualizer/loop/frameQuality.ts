@@ -1,9 +1,11 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { RAYMARCH_DEFAULTS } from '#engine';
+import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 import { applyRaymarchStepBudget } from '../runtime/stepBudget';
 import type { Frame, FrameInput } from './frame';
 import type { LoopContext } from './loopContext';
+import type { PictureDetail } from './pictureDetail';
 
 const softwareRenderers = new WeakMap<WebGPURenderer, boolean>();
 
@@ -18,38 +20,60 @@ export function drawsInSoftware(renderer: WebGPURenderer): boolean {
 export const restsInSoftware = ({ governor }: LoopContext, { runtimeState }: Frame['instrument']): boolean =>
   governor.reason === 'software-adapter' && runtimeState.idleOverlay.visible;
 
-/** Lets a GPU that can't keep up draw less; null where nothing is governed, else the number of steps. */
-export function govern(context: LoopContext, { instrument, diagnostics, input }: Frame): number | null {
+/** Whether another frame was finished since the last call, so that there is something new to judge the GPU by. */
+export function hasNewTiming(context: LoopContext, { lastCompletedFrameAtMs }: RuntimeDiagnostics): boolean {
+  const isNew = lastCompletedFrameAtMs !== null && lastCompletedFrameAtMs !== context.judgedFrameAtMs;
+  context.judgedFrameAtMs = lastCompletedFrameAtMs;
+  return isNew;
+}
+
+/** Finds out what a GPU that can't keep up has to give up; answers its steps, or null where nothing is governed. */
+export function govern(
+  context: LoopContext,
+  { instrument, diagnostics, input }: Frame,
+  counts: boolean,
+): number | null {
   const { governor, props, appliedControls } = context;
   const { runtimeState } = instrument;
   const topology = runtimeState.observationTopology;
   const waiting = runtimeState.observationHistory?.read().queued ?? 0;
   const hopSize = topology ? topology.spectrum.hopSize / topology.sampleRate : 0;
-  const steps = governor.update({
+  governor.update({
     diagnostics,
     isSoftwareRenderer: drawsInSoftware(props.gl),
     backlogSeconds: waiting * hopSize,
     stepBudget: Math.round(appliedControls.raymarchSteps ?? RAYMARCH_DEFAULTS.raymarchSteps),
     fullPixels: countPixels(input),
-    counts: topology !== null && !context.presentations.hasRested,
+    counts: counts && topology !== null,
   });
-  const { rung, reason, targetFps } = governor;
-  runtimeState.observationMerging.enabled = rung !== null;
-  const isResting = restsInSoftware(context, instrument);
-  const sizeScale = scaleCanvas(context, input, isResting ? 1 : (rung?.sizeScale ?? 1));
-  Object.assign(diagnostics.slowGpu, {
-    reason,
-    targetFps,
-    smaaGivenUp: rung !== null && !rung.smaa && !isResting,
-    sizeScale,
-    stepLimit: rung?.stepLimit ?? null,
-  });
-  if (steps !== null) applyRaymarchStepBudget(runtimeState, appliedControls, steps);
-  return steps;
+  runtimeState.observationMerging.enabled = governor.rung !== null;
+  return governor.steps;
 }
 
 const countPixels = ({ surfaceSize, canvasPixelRatio = 1 }: FrameInput) =>
   surfaceSize.width * surfaceSize.height * canvasPixelRatio ** 2;
+
+/** Gives the next draw its size and its steps; answers whether there is time to smooth its edges. */
+export function applyDetail(
+  context: LoopContext,
+  { instrument, diagnostics, input }: Frame,
+  detail: PictureDetail,
+): { readonly smaaAffordable: boolean } {
+  const { governor, appliedControls } = context;
+  const { runtimeState } = instrument;
+  // The logo is small enough for any GPU.
+  const rung = detail === 'full' || runtimeState.idleOverlay.visible ? null : governor.rung;
+  if (governor.rung) applyRaymarchStepBudget(runtimeState, appliedControls, rung && governor.steps);
+  const smaaAffordable = rung?.smaa ?? true;
+  Object.assign(diagnostics.slowGpu, {
+    reason: governor.reason,
+    targetFps: governor.targetFps,
+    smaaGivenUp: !smaaAffordable,
+    sizeScale: scaleCanvas(context, input, rung?.sizeScale ?? 1),
+    stepLimit: rung?.stepLimit ?? null,
+  });
+  return { smaaAffordable };
+}
 
 /** Draws at a share of the canvas's own size, which the page stretches again; answers the share. */
 function scaleCanvas(context: LoopContext, { canvasPixelRatio }: FrameInput, sizeScale: number): number {

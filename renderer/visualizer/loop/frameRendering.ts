@@ -11,7 +11,7 @@ import { updateAdaptiveRaymarch } from './adaptiveRaymarch';
 import type { Frame } from './frame';
 import { copyResponseEnvelopes, recordFieldSourceCounters, recordModalFreshness } from './frameDiagnostics';
 import { presentFrame, produceEmptyFrame } from './framePresentation';
-import { govern } from './frameQuality';
+import { applyDetail, govern, hasNewTiming } from './frameQuality';
 import { forgetRest } from './frameTiming';
 import type { LoopContext } from './loopContext';
 import { publishPerformanceSnapshot } from './performanceFeeds';
@@ -22,7 +22,8 @@ import { timeStage } from './stageTiming';
 export function renderFailClosed(context: LoopContext, frame: Frame): void {
   const { props, appliedControls } = context;
   const { instrument, diagnostics, clock, deltaTime, applied } = frame;
-  govern(context, frame);
+  hasNewTiming(context, diagnostics);
+  govern(context, frame, false);
   timeStage(diagnostics, 'runtimeTickMs', () => {
     instrument.failClosed({ status: clock.status, time: clock.time, deltaTime, controls: appliedControls });
     recordRuntime(diagnostics, instrument);
@@ -52,8 +53,9 @@ export function renderFeatureFrame(
   const { instrument, diagnostics, clock, deltaTime, applied, externalFrame, postNodes } = frame;
   const { runtimeState } = instrument;
   recordModalFreshness(diagnostics, effectiveFrame);
+  const counts = hasNewTiming(context, diagnostics);
   const steps =
-    govern(context, frame) ??
+    govern(context, frame, counts) ??
     updateAdaptiveRaymarch({
       controls: appliedControls,
       runtime: instrument.runtime,
@@ -61,7 +63,7 @@ export function renderFeatureFrame(
       renderProfile: renderProfileRef.current,
       effectiveFrame,
       runtimeDiagnostics: diagnostics,
-      counts: !context.presentations.hasRested,
+      counts,
     });
   describeRendering(context, frame, effectiveFrame, steps);
 
@@ -133,13 +135,14 @@ export function renderFeatureFrame(
   });
   if (!props.suppressRender) {
     const contentChanged = bypassHistory || resumedFromVisualIdle;
-    draw(context, frame, {
+    const output = {
       outputMode: applied.output.outputMode,
       smaaEnabled: applied.output.smaaEnabled,
       temporalHistoryEnabled: !contentChanged,
       contentChanged,
       resumedFromVisualIdle,
-    });
+    };
+    draw(context, frame, output, !effectiveFrame.audioMotionAuthority);
   }
   const { materialOutputVisible, preparationPending } = diagnostics.render;
   const isPauseShown = hadPausedObservations && (runtimeState.observationHistory?.read().queued ?? 0) === 0;
@@ -233,14 +236,14 @@ function draw(
     readonly contentChanged?: boolean;
     readonly resumedFromVisualIdle?: boolean;
   },
+  isSoundAtRest = false,
 ): void {
-  const { props, pictureSignature, presentations } = context;
+  const { props, governor, pictureSignature, presentations } = context;
   const { instrument, diagnostics, pipeline, postNodes, input, applied } = frame;
-  const isUnchanged = pictureSignature.isUnchanged({
+  const hasMoved = !pictureSignature.isUnchanged({
     runtimeState: instrument.runtimeState,
     camera: input.camera,
     postNodes,
-    canvas: props.gl.domElement,
     changed:
       !input.freeRunning ||
       frame.isAskedFor ||
@@ -248,23 +251,39 @@ function draw(
       output.contentChanged === true ||
       !presentations.isShown(frame.presentation),
   });
-  if (isUnchanged) {
+  const detail = context.pictureDetail.choose({
+    nowMs: frame.startedAtMs,
+    hasMoved,
+    seesLight: postNodes?.seesLight() ?? false,
+    isReduced: governor.isReduced,
+    mayRest: isSoundAtRest && !diagnostics.uiInteraction.active,
+  });
+  if (detail === null) {
     diagnostics.unchangedFrameCount += 1;
     presentations.rest();
     return;
   }
-  if (presentations.hasRested || !input.freeRunning) forgetRest(diagnostics, frame.startedAtMs);
-  presentations.endRest();
+  if (detail === 'fluent') {
+    if (presentations.hasRested || !input.freeRunning) forgetRest(diagnostics, frame.startedAtMs);
+    presentations.endRest();
+  }
+  const { smaaAffordable } = applyDetail(context, frame, detail);
   timeStage(diagnostics, 'pipelineRenderMs', () => {
     const { gl: renderer } = props;
     if (!pipeline) {
-      presentFrame(context, frame, () =>
+      presentFrame(context, frame, detail, () =>
         instrument.renderScene({ renderer, scene: props.scene, camera: input.camera }),
       );
       return;
     }
-    instrument.configureOutput({ ...output, pipeline, postNodes });
+    instrument.configureOutput({
+      ...output,
+      smaaEnabled: output.smaaEnabled && smaaAffordable,
+      temporalHistoryEnabled: output.temporalHistoryEnabled && detail === 'fluent',
+      pipeline,
+      postNodes,
+    });
     describeTopology(diagnostics, postNodes);
-    presentFrame(context, frame, () => instrument.renderPipeline({ renderer, pipeline, postNodes }));
+    presentFrame(context, frame, detail, () => instrument.renderPipeline({ renderer, pipeline, postNodes }));
   });
 }

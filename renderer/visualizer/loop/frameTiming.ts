@@ -66,6 +66,13 @@ export function recordFrameCompletion(
   }
 }
 
+/** A picture that rests may take its time, which says nothing of the frames that move. */
+export function recordRestingFrame(diagnostics: RuntimeDiagnostics): void {
+  diagnostics.completedFrameCount += 1;
+  diagnostics.lastCompletedFrameAtMs = null;
+  diagnostics.lastFrameStartedAtMs = null;
+}
+
 /** The time in which nothing was drawn because nothing had changed is no frame time. */
 export function forgetRest(diagnostics: RuntimeDiagnostics, startedAtMs: number): void {
   const { lastCompletedFrameAtMs } = diagnostics;

@@ -22,6 +22,7 @@ import { createExternalFrameClock, createSessionFrameClock } from './frameClocks
 import { createFramePacing } from './framePacing';
 import { createFrameProducer } from './frameProducer';
 import { createPerformanceHudState } from './performanceFeeds';
+import { createPictureDetail } from './pictureDetail';
 import { createPictureSignature } from './pictureSignature';
 import { createPresentationLog } from './presentationLog';
 import type { RenderLoopProps } from './renderLoopProps';
@@ -74,6 +75,7 @@ export function createLoopContext(options: RenderLoopOptions) {
     externalClock: createExternalFrameClock(),
     governor: createSlowGpuGovernor(),
     pictureSignature: createPictureSignature(),
+    pictureDetail: createPictureDetail(),
     /** When a frame last had a sound to show. */
     lastSoundShownAtMs: Number.NEGATIVE_INFINITY,
 
@@ -83,6 +85,8 @@ export function createLoopContext(options: RenderLoopOptions) {
     /** The display's last call, when the GPU was still busy with the frame before. */
     missedCallback: null as { readonly input: FrameInput; readonly atMs: number } | null,
     onFrameFinished: () => {},
+    /** When the last frame was finished by which the quality was judged. */
+    judgedFrameAtMs: null as number | null,
     /** Share of the canvas's own size at which frames are drawn. */
     canvasShare: 1,
 

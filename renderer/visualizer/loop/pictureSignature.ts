@@ -9,14 +9,13 @@ export interface PictureSources {
   readonly runtimeState: RaymarchRuntimeState;
   readonly camera: Camera;
   readonly postNodes: PostNodes | null;
-  readonly canvas: { readonly width: number; readonly height: number };
   /** Something outside these sources asks for a new picture. */
   readonly changed: boolean;
 }
 
 /**
- * Tells whether a frame would look exactly like the one before. Everything that moves the picture without a
- * control is compared by value; whatever can't be compared counts as changed.
+ * Tells whether a frame would show exactly what the one before did, however finely either is drawn. Everything that
+ * moves the picture without a control is compared by value; whatever can't be compared counts as changed.
  */
 export function createPictureSignature() {
   let known: number[] = [];
@@ -25,20 +24,17 @@ export function createPictureSignature() {
 
   return {
     /** Takes the frame as drawn unless it answers true. */
-    isUnchanged({ runtimeState, camera, postNodes, canvas, changed }: PictureSources): boolean {
+    isUnchanged({ runtimeState, camera, postNodes, changed }: PictureSources): boolean {
       const { volumeMesh, idleOverlay, cymaticRoot, uniforms } = runtimeState;
       camera.updateMatrixWorld();
       const values = [
-        canvas.width,
-        canvas.height,
         ...camera.matrixWorld.elements,
         ...camera.projectionMatrix.elements,
         cymaticRoot.rotation.x,
         cymaticRoot.rotation.y,
         cymaticRoot.rotation.z,
         volumeMesh.material.id,
-        postNodes?.seesLight() ? 1 : 0,
-        volumeMesh.visible ? runtimeState.effectiveRaymarchSteps! : 0,
+        volumeMesh.visible ? 1 : 0,
         // The logo breathes and flickers with time.
         idleOverlay.visible ? uniforms.uTime.value : 0,
         idleOverlay.visible ? idleOverlay.rotation.y : 0,

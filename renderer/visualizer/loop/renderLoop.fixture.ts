@@ -34,7 +34,8 @@ export function createSurface(
   const runtime = createRuntimeStateFixture();
   const runtimeState = runtime.state;
   scene.add(runtimeState.points);
-  let drawn = 0;
+  const drawings: { readonly pixelRatio: number; readonly steps: number | undefined }[] = [];
+  let pixelRatio = 1;
   let askedFor = 0;
   const applied: SurfaceControls[] = [];
   let controlsVersion = 0;
@@ -65,15 +66,17 @@ export function createSurface(
       updateSceneMotion(runtimeState, controls, deltaTime, featureFrame),
     shouldBypassTemporalHistory: () => false,
     draw: ({ draw: drawNow }: { draw: () => void }) => drawNow(),
-    renderScene: () => void drawn++,
+    renderScene: () => void drawings.push({ pixelRatio, steps: runtimeState.effectiveRaymarchSteps }),
   } as unknown as RaymarchInstrument;
 
   const gl = {
     initialized: true,
     backend,
     domElement: { width: 64, height: 64 },
-    getPixelRatio: () => 1,
-    setPixelRatio: () => {},
+    getPixelRatio: () => pixelRatio,
+    setPixelRatio(ratio: number) {
+      pixelRatio = ratio;
+    },
     getRenderTarget: () => null,
     setRenderTarget: () => {},
     compileAsync: async () => {},
@@ -126,7 +129,7 @@ export function createSurface(
   });
   /** Runs display frames; answers how many of them were drawn. */
   async function frames(count: number, { freeRunning = true } = {}) {
-    const before = drawn;
+    const before = drawings.length;
     for (let frame = 0; frame < count; frame++) {
       seconds += 1 / 60;
       loop.frame({
@@ -139,11 +142,13 @@ export function createSurface(
       });
       await new Promise((resolve) => setTimeout(resolve));
     }
-    return drawn - before;
+    return drawings.length - before;
   }
   return {
     loop,
     frames,
+    /** How finely each frame was drawn. */
+    drawings,
     /** How often the loop has asked its canvas for another callback. */
     countRequests: () => askedFor,
     sound,

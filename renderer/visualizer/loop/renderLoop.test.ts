@@ -7,6 +7,14 @@ import { enqueueRaymarchObservation } from '../runtime/observationAdmission';
 import type { ExternalFrameState } from './frameClocks';
 import { createPlayingSurface, createSurface, heard } from './renderLoop.fixture';
 
+/** A device that is the processor itself. */
+const SOFTWARE = {
+  device: {
+    adapterInfo: { architecture: 'swiftshader' },
+    queue: { onSubmittedWorkDone: async () => {} },
+  },
+};
+
 describe('what is drawn', () => {
   test('the logo while nothing sounds, nothing while the picture of a sound compiles, then the volume', async () => {
     const { frames, sound, runtime, states, receipts } = createSurface();
@@ -99,13 +107,48 @@ describe('what is drawn', () => {
   });
 });
 
+test('without a GPU what moves is drawn small from the first frame on, and what rests once in full', async () => {
+  let nowMs = 1000;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
+  const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = createSurface({}, SOFTWARE);
+  const PAUSED = { sourcePhase: 'paused' };
+  const small = { pixelRatio: 0.5, steps: 32 };
+  const full = { pixelRatio: 1, steps: 70 };
+  const rest = async (durationMs: number) => {
+    const before = drawings.length;
+    for (const end = nowMs + durationMs; nowMs < end; nowMs += 50) await frames(1);
+    return drawings.slice(before);
+  };
+
+  await rest(500);
+  expect(new Set(drawings.map(({ pixelRatio }) => pixelRatio))).toEqual(new Set([1]));
+  Object.assign(sound, { isPlaying: true, latest: heard(1) });
+  expect(await rest(250)).toEqual([small]);
+  expect(await rest(2000)).toEqual([]);
+  sound.latest = heard(2, PAUSED);
+  expect(await rest(250)).toEqual([small]);
+  const { lastFrameCostMs, lastFrameTimeMs } = diagnostics();
+  expect(await rest(2000)).toEqual([full]);
+  expect(diagnostics()).toMatchObject({ lastFrameCostMs, lastFrameTimeMs });
+
+  // A slider that is being dragged, a camera, and the sound again.
+  for (const densityGain of [1, 2, 3]) {
+    loop.queueStructuralControls({ ...controlsRef.current, densityGain });
+    expect(await rest(200)).toEqual([small]);
+  }
+  expect(await rest(1000)).toEqual([full]);
+  camera.position.x += 1;
+  expect(await rest(1000)).toEqual([small, full]);
+  sound.latest = heard(3);
+  expect(await rest(1000)).toEqual([small]);
+  clock.mockRestore();
+});
+
 describe('a canvas that only calls when asked', () => {
   const onDemand = { freeRunning: false };
 
   test('gets every frame that it calls for, without a GPU too', async () => {
-    const adapterInfo = { architecture: 'swiftshader' };
-    const queue = { onSubmittedWorkDone: async () => {} };
-    const { frames, receipts, runtime } = createSurface({}, { device: { adapterInfo, queue } });
+    const { frames, receipts, runtime } = createSurface({}, SOFTWARE);
     await frames(3, onDemand);
     expect(runtime.state.idleOverlay.visible).toBe(true);
     expect(await frames(10, onDemand)).toBe(10);

@@ -10,14 +10,14 @@ function run({
   frames = 1500,
   costMs,
   governor = createSlowGpuGovernor(),
-  backlogSeconds = 0,
+  backlogSeconds = () => 0,
   fullPixels = 1280 * 800,
 }: {
   software?: boolean;
   frames?: number;
   costMs: (rung: SlowGpuRung, frame: number) => number;
   governor?: ReturnType<typeof createSlowGpuGovernor>;
-  backlogSeconds?: number;
+  backlogSeconds?: (rung: SlowGpuRung | null) => number;
   fullPixels?: number;
 }) {
   const diagnostics = createRuntimeDiagnostics();
@@ -26,7 +26,7 @@ function run({
     governor.update({
       diagnostics,
       isSoftwareRenderer: software,
-      backlogSeconds,
+      backlogSeconds: backlogSeconds(governor.rung),
       stepBudget: 70,
       fullPixels,
     });
@@ -81,18 +81,33 @@ describe('a software adapter', () => {
 
 describe('a GPU', () => {
   test('that keeps up is left alone, however slow its display', () => {
-    const { rungs } = run({ software: false, backlogSeconds: 0.1, costMs: () => 10 });
+    const { rungs } = run({ software: false, backlogSeconds: () => 0.1, costMs: () => 10 });
     expect(new Set(rungs)).toEqual(new Set([null]));
   });
 
   test('that lets the sound wait is governed until it has time again', () => {
-    const { governor, rungs } = run({ software: false, backlogSeconds: 0.15, costMs: drawing(120) });
+    const { governor, rungs } = run({ software: false, backlogSeconds: () => 0.15, costMs: drawing(120) });
     expect(rungs[0]).toBeNull();
     expect(rungs.find((rung) => rung !== null)?.sizeScale).toBeLessThan(1);
     expect(governor.reason).toBe('observation-backlog');
     expect(governor.rung?.sizeScale).toBeLessThan(1);
-    // Some 26 ms in full: too slow for 60 frames a second, but far from keeping the sound waiting.
-    run({ software: false, governor, costMs: drawing(8.75) });
+    // Some 34 ms in full: too slow for 60 frames a second, but far from keeping the sound waiting.
+    run({ software: false, governor, costMs: drawing(13.75) });
     expect(governor.rung).toBeNull();
+  });
+
+  test('that keeps up only while it is governed goes to and fro ever less often', () => {
+    const { rungs } = run({
+      software: false,
+      frames: 20_000,
+      costMs: drawing(12.5),
+      backlogSeconds: (rung) => (rung ? 0 : 0.15),
+    });
+    const releases = rungs.flatMap((rung, frame) => (frame > 0 && !rung && rungs[frame - 1] ? [frame] : []));
+    expect(releases.length).toBeGreaterThan(3);
+    const spans = releases.slice(1).map((frame, index) => frame - releases[index]!);
+    for (const [index, frames] of spans.slice(1).entries()) {
+      expect(frames).toBeGreaterThan(1.5 * spans[index]!);
+    }
   });
 });

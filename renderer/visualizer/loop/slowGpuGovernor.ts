@@ -55,9 +55,11 @@ const TUNING: LadderTuning = {
 /** Sound that waits for longer than this when a frame begins has been waiting for the GPU. */
 const BACKLOG_SECONDS = 0.08;
 const BACKLOG_FRAMES = 12;
-/** A GPU that draws everything this fast for this long may take every observation by itself again. */
-const RELEASE_COST_MS = 30;
-const RELEASE_FRAMES = 600;
+/**
+ * A GPU that draws everything in time for this long may take every observation by itself again. When that soon turns
+ * out to be too much, it has to last twice as long the next time, so that the picture doesn't go to and fro.
+ */
+const RELEASE_FRAMES = { least: 240, most: 15_000 };
 
 export interface SlowGpuFrame {
   readonly diagnostics: RuntimeDiagnostics;
@@ -82,9 +84,12 @@ export interface SlowGpuGovernor {
   readonly reason: SlowGpuDiagnostics['reason'];
   /** Frames a second that it aims at; null while nothing is governed. */
   readonly targetFps: number | null;
-  /** Takes a frame into account; answers the number of steps to draw it with, or null when that is not governed. */
-  update(frame: SlowGpuFrame): number | null;
-  reset(): void;
+  /** Whether frames are drawn with less than the whole. */
+  readonly isReduced: boolean;
+  /** Steps for a picture that moves; null while nothing is governed. */
+  readonly steps: number | null;
+  /** Takes a frame into account. */
+  update(frame: SlowGpuFrame): void;
 }
 
 const stepsOf = (rung: SlowGpuRung, stepBudget: number) =>
@@ -124,6 +129,8 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
   let reason: SlowGpuDiagnostics['reason'] = null;
   let backlogFrames = 0;
   let easyFrames = 0;
+  let releaseFrames = RELEASE_FRAMES.least;
+  let framesSinceRelease = Number.POSITIVE_INFINITY;
 
   const engage = (cause: NonNullable<typeof reason>, startRung: number) => {
     reason = cause;
@@ -143,6 +150,12 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
     get rung() {
       return reason === null ? null : ladder.rungs[state.currentRung];
     },
+    get isReduced() {
+      return reason !== null && state.currentRung < ladder.rungs.length - 1;
+    },
+    get steps() {
+      return reason === null ? null : stepsOf(ladder.rungs[state.currentRung], ladder.stepBudget);
+    },
     get reason() {
       return reason;
     },
@@ -158,36 +171,38 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
         resetLadder(state, findRung(ladder.rungs, previous));
       }
       const top = ladder.rungs.length - 1;
-      if (isSoftwareRenderer) {
-        const start = ladder.rungs.findIndex(({ sizeScale }) => sizeScale === SOFTWARE_START_SCALE);
-        if (reason !== 'software-adapter') engage('software-adapter', start);
-      } else if (reason === null) {
-        if (!notesBacklog(frame)) return null;
+      if (isSoftwareRenderer && reason !== 'software-adapter') {
+        engage(
+          'software-adapter',
+          ladder.rungs.findIndex(({ sizeScale }) => sizeScale === SOFTWARE_START_SCALE),
+        );
+      }
+      if (!counts) return;
+      if (reason === null) {
+        framesSinceRelease += 1;
+        if (!notesBacklog(frame)) return;
+        const isRelapse = framesSinceRelease < 2 * releaseFrames;
+        releaseFrames = isRelapse ? Math.min(2 * releaseFrames, RELEASE_FRAMES.most) : RELEASE_FRAMES.least;
         // The sound is late already: another window of frames in full would take seconds.
         const { controllerSmoothedFrameCostMs: costMs } = state;
         engage('observation-backlog', selectStepDownRung(ladder.costs, top, costMs, TARGET_FRAME_TIME_MS));
-      } else {
-        const isEasy = state.currentRung === top && state.controllerSmoothedFrameCostMs < RELEASE_COST_MS;
+      } else if (!isSoftwareRenderer) {
+        const isEasy =
+          state.currentRung === top && state.controllerSmoothedFrameCostMs < TUNING.stableFrameTimeMs;
         easyFrames = isEasy ? easyFrames + 1 : 0;
-        if (easyFrames >= RELEASE_FRAMES) {
+        if (easyFrames >= releaseFrames) {
           reason = null;
-          backlogFrames = 0;
-          return null;
+          backlogFrames = framesSinceRelease = 0;
+          return;
         }
       }
       const { uiInteraction } = diagnostics;
-      if (!counts) return stepsOf(ladder.rungs[state.currentRung], stepBudget);
       advanceLadder(state, {
         costs: ladder.costs,
         tuning: TUNING,
         mayStepUp: true,
         held: () => uiInteraction.active,
       });
-      return stepsOf(ladder.rungs[state.currentRung], stepBudget);
-    },
-    reset() {
-      reason = null;
-      backlogFrames = 0;
     },
   };
 }

@@ -29,7 +29,6 @@ function createSurface(renderContext: 'preview' | 'external-output' = 'preview')
         renderProfileRef: { current: { renderContext } },
       },
       surfaceOutputMode: null,
-      smaaAffordable: true,
       bloomAffordable: true,
       ...options,
     });
@@ -73,8 +72,6 @@ describe('controls reach the renderer', () => {
 
   test('what a slow GPU has no time for is left out, and only that', () => {
     const { apply, topologies } = createSurface();
-    expect(apply({}, { smaaAffordable: false }).output.smaaEnabled).toBe(false);
-    expect(topologies.at(-1)).toMatchObject({ smaaEnabled: false });
     expect(apply({}, { bloomAffordable: false }).bloom.enabled).toBe(false);
     expect(topologies.at(-1)).toMatchObject({ smaaEnabled: true });
   });

@@ -112,8 +112,6 @@ export interface ControlApplication {
   readonly controls: SurfaceControls;
   readonly output: SurfaceOutput;
   readonly surfaceOutputMode: OutputMode | null;
-  /** False while a slow GPU has no time for smoothing. */
-  readonly smaaAffordable: boolean;
   /** False while a slow GPU rests: a glow over the whole screen costs more than the small logo that it is for. */
   readonly bloomAffordable: boolean;
 }
@@ -128,14 +126,9 @@ function resolveSurfaceOutputControls({
   controls,
   output,
   surfaceOutputMode,
-  smaaAffordable,
   bloomAffordable,
 }: ControlApplication): SurfaceControls {
-  const resolved = {
-    ...controls,
-    ...(!smaaAffordable && { smaaEnabled: false }),
-    ...(!bloomAffordable && { bloomEnabled: false }),
-  };
+  const resolved = bloomAffordable ? controls : { ...controls, bloomEnabled: false };
   if (surfaceOutputMode) return { ...resolved, outputMode: normalizeOutputMode(surfaceOutputMode) };
   const isExternal = output.renderProfileRef.current?.renderContext === 'external-output';
   return !isExternal && controls.outputMode === 'transparent'

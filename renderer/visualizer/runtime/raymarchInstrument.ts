@@ -49,8 +49,8 @@ export interface RaymarchInstrument {
   readonly controlsVersion: number;
   invalidateControls(): void;
   applyControls(
-    request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'smaaAffordable' | 'bloomAffordable'> &
-      Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'smaaAffordable' | 'bloomAffordable'>>,
+    request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'bloomAffordable'> &
+      Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'bloomAffordable'>>,
   ): AppliedControls & { readonly controlsChanged: boolean };
   prepare(
     request: Omit<PresentationRequest, 'featureFrame'> & {
@@ -115,7 +115,6 @@ interface ControlCache {
   readonly version: number;
   readonly postNodes: SurfaceOutput['postNodesRef']['current'];
   readonly surfaceOutputMode: OutputMode | null;
-  readonly smaaAffordable: boolean;
   readonly bloomAffordable: boolean;
   readonly applied: AppliedControls;
 }
@@ -173,21 +172,19 @@ export function createRaymarchInstrument({
     invalidateControls() {
       controlsVersion += 1;
     },
-    applyControls({ surfaceOutputMode = null, smaaAffordable = true, bloomAffordable = true, ...request }) {
+    applyControls({ surfaceOutputMode = null, bloomAffordable = true, ...request }) {
       const { postNodesRef } = request.output;
       const isCurrent =
         cache !== null &&
         cache.version === controlsVersion &&
         cache.postNodes === postNodesRef.current &&
         cache.surfaceOutputMode === surfaceOutputMode &&
-        cache.smaaAffordable === smaaAffordable &&
         cache.bloomAffordable === bloomAffordable;
       if (isCurrent) return { ...cache!.applied, controlsChanged: false };
       const applied = applyRendererControls({
         ...request,
         state: runtimeState,
         surfaceOutputMode,
-        smaaAffordable,
         bloomAffordable,
       });
       // Applying may have created the pipeline, so its nodes are read only now.
@@ -196,7 +193,6 @@ export function createRaymarchInstrument({
         version: controlsVersion,
         postNodes,
         surfaceOutputMode,
-        smaaAffordable,
         bloomAffordable,
         applied,
       };
