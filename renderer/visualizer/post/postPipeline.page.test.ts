@@ -140,6 +140,26 @@ test('edges are smoothed, and nothing else is touched', async () => {
   stage.close();
 });
 
+test.for(PROBE_BACKENDS)(
+  'a line of the logo that is thinner than a pixel stays whole ($backend)',
+  async ({ useWebGL }) => {
+    const stage = await openStage(useWebGL);
+    applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled: false });
+    stage.paint([0.6, 0.6, 0.6]);
+    stage.square.scale.x = 0.015;
+    const countBrokenRows = async () => {
+      const pixel = await stage.draw();
+      const isDark = (y: number) =>
+        Array.from({ length: SIZE }, (_, x) => pixel(x, y)[0]!).every((shade) => shade < 40);
+      return Array.from({ length: 24 }, (_, row) => 20 + row).filter(isDark).length;
+    };
+    expect(await countBrokenRows()).toBeGreaterThan(0);
+    stage.square.userData['idleLogoLayer'] = 'core';
+    expect(await countBrokenRows()).toBe(0);
+    stage.close();
+  },
+);
+
 test('the temporal mean smooths a still picture and lets go of one that jumped', async () => {
   const stage = await openStage(false, { traaEnabled: true });
   applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled: false });

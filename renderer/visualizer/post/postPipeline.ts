@@ -173,13 +173,13 @@ function createPostPipeline(
     renderer.setClearColor(0x000000, 0);
     const isFollowed = temporal !== null && topology.temporalHistoryEnabled;
     if (isFollowed) temporal.jitter(camera, width, height);
-    scenePass.render(renderer, width, height);
+    const isSmooth = scenePass.render(renderer, width, height);
     if (isFollowed) temporal.settle(camera);
     source.value = isFollowed ? temporal.render(renderer, width, height, seen) : sceneColor;
 
     const blooms = drawBloom(width, height, seen);
     const bounds = blooms ? FULL_SCREEN : seen;
-    if (smaa && postNodes.smaaNode) {
+    if (smaa && postNodes.smaaNode && !isSmooth) {
       displayLinear.setSize(width, height);
       clearWithBackground(false);
       composePass(blooms, false).render(renderer, displayLinear, bounds);

@@ -17,20 +17,28 @@ import type { CheckpointAovMode, ScenePass } from './postNodes';
 import { createPostTarget, type PostFormats } from './postTargets';
 import { resolveSceneBounds } from './sceneBounds';
 import { createScreenPass, screenPassUv } from './screenPass';
+import { createSupersampledScene } from './supersampledScene';
 
 const { baseLight, accentLight, transmittance, motion } = RAYMARCH_SHADER_VARIABLES;
 
-/** The volume, when nothing else is to be seen. */
-function findLoneVolume(scene: Scene): RaymarchVolumeMesh | null {
+function listVisibleMeshes(scene: Scene): Mesh[] {
   const meshes: Mesh[] = [];
   scene.traverseVisible((object) => {
     if ((object as Mesh).isMesh) meshes.push(object as Mesh);
   });
+  return meshes;
+}
+
+/** The volume, when nothing else is to be seen. */
+function findLoneVolume(meshes: readonly Mesh[]): RaymarchVolumeMesh | null {
   const [mesh] = meshes;
   return meshes.length === 1 && 'raymarchDrawsLeftHalf' in mesh!.userData
     ? (mesh as RaymarchVolumeMesh)
     : null;
 }
+
+const isIdleLogo = (meshes: readonly Mesh[]) =>
+  meshes.length > 0 && meshes.every(({ userData }) => 'idleLogoLayer' in userData);
 
 /** What the scene's draw writes beside the picture, by the names of its attachments. */
 const ATTACHMENTS = {
@@ -50,7 +58,8 @@ export const CHECKPOINT_ATTACHMENTS: Record<CheckpointAovMode, readonly Attachme
 
 export type DrawnScene = ScenePass & {
   readonly attachments: ReadonlyMap<string, Texture>;
-  readonly render: (renderer: Renderer, width: number, height: number) => void;
+  /** Answers whether its edges are smooth already. */
+  readonly render: (renderer: Renderer, width: number, height: number) => boolean;
 };
 
 export function createScenePass(
@@ -91,24 +100,29 @@ export function createScenePass(
     mirrorPass.render(renderer, target, resolveSceneBounds(scene, camera, width, height) ?? undefined);
   }
 
+  const supersampled = createSupersampledScene(formats);
+
   return {
     renderTarget: target,
     getMRT: () => layout,
     attachments: new Map(target.textures.slice(1).map((texture) => [texture.name, texture])),
     render(renderer, width, height) {
       target.setSize(width, height);
-      const volume = layout ? null : findLoneVolume(scene);
+      const meshes = layout ? [] : listVisibleMeshes(scene);
+      const volume = findLoneVolume(meshes);
       if (volume && isMirrorView(volume.matrixWorld, camera)) {
         renderMirrored(renderer, volume, width, height);
-        return;
+        return false;
       }
+      if (isIdleLogo(meshes) && supersampled.render(renderer, scene, camera, target)) return true;
       renderer.setMRT(layout);
       renderer.setRenderTarget(target);
       renderer.render(scene, camera);
       renderer.setMRT(null);
+      return false;
     },
     dispose() {
-      for (const resource of [target, half, mirrorPass]) resource.dispose();
+      for (const resource of [target, half, mirrorPass, supersampled]) resource.dispose();
     },
   };
 }
