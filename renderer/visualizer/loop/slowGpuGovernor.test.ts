@@ -58,19 +58,19 @@ describe('a software adapter', () => {
     else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
   });
 
-  test('gives up smoothing first, then size down to a half, then steps', () => {
+  test('gives up smoothing first, then size, and steps only with it', () => {
     const { rungs } = run({ frames: 20_000, costMs: (_rung, frame) => frame / 200 });
     const given = [...new Set(rungs)] as SlowGpuRung[];
     expect(given).toContainEqual({ smaa: false, sizeScale: 1, stepLimit: null });
     for (const { smaa, sizeScale, stepLimit } of given) {
       if (sizeScale !== 1) expect(smaa).toBe(false);
-      if (stepLimit !== null) expect(sizeScale).toBeLessThanOrEqual(0.5);
+      if (stepLimit !== null) expect(sizeScale).toBeLessThan(0.75);
     }
   });
 
   test('a larger window is drawn at a smaller share, never below what can be made out', () => {
     const lowest = (fullPixels: number) => run({ fullPixels, costMs: () => 900 }).governor.rung?.sizeScale;
-    expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.25, 0.375, 0.5]);
+    expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.25, 0.375, 0.45]);
   });
 
   test('single late frames change nothing', () => {

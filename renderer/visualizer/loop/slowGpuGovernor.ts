@@ -18,16 +18,19 @@ export interface SlowGpuRung {
   readonly stepLimit: number | null;
 }
 
+/** A software adapter starts here, so that its first seconds are fluent, and climbs from there. */
+const SOFTWARE_START: SlowGpuRung = { smaa: false, sizeScale: 0.45, stepLimit: 40 };
+
 /**
- * What is given up, from everything to nothing. The order was found by comparing pictures: half the size looks
- * far better than a quarter of the steps for the same time, and few steps at full size show sheets that aren't there.
+ * What is given up, from everything to nothing. The order was found by comparing pictures with what they should look
+ * like: for the same time a smaller one with more steps is better, since few steps show sheets that aren't there.
  */
 const RUNGS: readonly SlowGpuRung[] = [
   { smaa: false, sizeScale: 0.25, stepLimit: 32 },
   { smaa: false, sizeScale: 0.375, stepLimit: 32 },
-  { smaa: false, sizeScale: 0.5, stepLimit: 32 },
+  SOFTWARE_START,
   { smaa: false, sizeScale: 0.5, stepLimit: 48 },
-  { smaa: false, sizeScale: 0.5, stepLimit: null },
+  { smaa: false, sizeScale: 0.6, stepLimit: 56 },
   { smaa: false, sizeScale: 0.75, stepLimit: null },
   { smaa: false, sizeScale: 1, stepLimit: null },
   { smaa: true, sizeScale: 1, stepLimit: null },
@@ -103,7 +106,7 @@ function buildLadder(stepBudget: number, fullPixels: number) {
     return FRAME_COST.bakeAndShow + (fullPixels / 1e6) * rung.sizeScale ** 2 * perPixel;
   };
   const visible = RUNGS.filter(
-    ({ sizeScale }) => sizeScale >= 0.5 || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
+    ({ sizeScale }) => sizeScale >= SOFTWARE_START.sizeScale || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
   );
   const rungs = visible.filter((rung, index) => index === 0 || costOf(rung) > costOf(visible[index - 1]));
   return { stepBudget, fullPixels, rungs, costs: rungs.map(costOf) };
@@ -119,9 +122,6 @@ function findRung(rungs: readonly SlowGpuRung[], previous: SlowGpuRung | undefin
   );
   return sameSize === -1 ? rungs.length - 1 : sameSize;
 }
-
-/** A software adapter starts at half the size, so that its first seconds are fluent, and climbs from there. */
-const SOFTWARE_START_SCALE = 0.5;
 
 export function createSlowGpuGovernor(): SlowGpuGovernor {
   const state: QualityLadderState = createQualityLadderState();
@@ -172,10 +172,7 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
       }
       const top = ladder.rungs.length - 1;
       if (isSoftwareRenderer && reason !== 'software-adapter') {
-        engage(
-          'software-adapter',
-          ladder.rungs.findIndex(({ sizeScale }) => sizeScale === SOFTWARE_START_SCALE),
-        );
+        engage('software-adapter', ladder.rungs.indexOf(SOFTWARE_START));
       }
       if (!counts) return;
       if (reason === null) {
