@@ -25,6 +25,9 @@ export function runFrame(context: LoopContext, input: FrameInput): void {
   stepFrame(context, input);
 }
 
+/** Frames that are done early make up for those that take longer than they should. */
+const SHORTEST_PERIOD = 0.8;
+
 /**
  * On a slow GPU the display calls long before the GPU is done, and waiting for its next call would waste up to a
  * third of the time. So the frame that was missed starts as soon as there is room for it at the rate aimed at.
@@ -32,7 +35,8 @@ export function runFrame(context: LoopContext, input: FrameInput): void {
 export function startMissedFrame(context: LoopContext): void {
   const { governor, missedCallback: missed, runtimeDiagnosticsRef, logFailure } = context;
   if (!missed?.input.freeRunning || governor.targetFps === null) return;
-  const dueAtMs = (runtimeDiagnosticsRef.current.lastFrameStartedAtMs ?? 0) + 1000 / governor.targetFps;
+  const periodMs = (SHORTEST_PERIOD * 1000) / governor.targetFps;
+  const dueAtMs = (runtimeDiagnosticsRef.current.lastFrameStartedAtMs ?? 0) + periodMs;
   setTimeout(
     () => {
       // The display's own call may have come first.

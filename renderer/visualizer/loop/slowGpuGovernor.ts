@@ -37,7 +37,7 @@ const RUNGS: readonly SlowGpuRung[] = [
 ];
 
 /** Processor milliseconds of a frame of a million pixels on the software adapter, by what they are spent on. */
-const FRAME_COST = { bakeAndShow: 170, pixels: 160, step: 10, smaa: 110 };
+const FRAME_COST = { bakeAndShow: 120, pixels: 190, step: 2.5, smaa: 110 };
 
 /** Shapes can't be told apart in a picture smaller than this, and it would hardly be cheaper: the sound has its price too. */
 const FEWEST_PIXELS = 140_000;
