@@ -11,7 +11,10 @@ declare const newest: {
   readonly steps: string[];
 };
 declare const __tesselOutputMetrics: {
-  authoritativeLiveDebugSnapshot: { appliedRequestIds: Record<string, number> };
+  authoritativeLiveDebugSnapshot: {
+    readonly authoritativeReady: boolean;
+    readonly appliedRequestIds: Readonly<Record<string, number>> | null;
+  };
 };
 
 /** A stage that a crowded processor draws comes late. */
@@ -52,10 +55,31 @@ const followOutput = () =>
 const readHelper = () =>
   tessel.page.evaluate(() => newest.status?.diagnostics?.helperDemand?.actualPid ?? null);
 
+const isStageReady = () =>
+  tessel.page.evaluate(() => __tesselOutputMetrics.authoritativeLiveDebugSnapshot.authoritativeReady);
 const readApplied = () =>
-  tessel.page.evaluate(() => __tesselOutputMetrics.authoritativeLiveDebugSnapshot.appliedRequestIds);
+  tessel.page.evaluate(() => __tesselOutputMetrics.authoritativeLiveDebugSnapshot.appliedRequestIds!);
 const isAsking = () => tessel.page.locator('tessel-shell').count();
 
+const setBackground = (value: string) =>
+  tessel.page.evaluate((colour) => {
+    const detail = { key: 'outputBackgroundColor', value: colour, persistMode: 'none' };
+    window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
+  }, value);
+/** Gives the number under which the stage has obeyed. */
+async function changeColour(value: string): Promise<number> {
+  await until('the stage is ready', isStageReady, PATIENCE_MS);
+  const { controls: before } = await readApplied();
+  await setBackground(value);
+  return until(
+    'the stage has taken the colour',
+    async () => {
+      const { controls } = await readApplied();
+      return controls! > before! ? controls : null;
+    },
+    PATIENCE_MS,
+  );
+}
 /** The program's own background, which only the stage can have drawn. */
 const seeBackground = () =>
   until(
@@ -102,10 +126,7 @@ async function leadShow(platform: string, sink: string) {
   expect(await page.getByLabel('Input: Fake Audio Input 1').count()).toBe(1);
   expect(await mode('Listen').isDisabled()).toBe(true);
 
-  await page.evaluate(() => {
-    const detail = { key: 'outputBackgroundColor', value: '#2040c0', persistMode: 'none' };
-    window.dispatchEvent(new CustomEvent('__tessel-controls-command', { detail }));
-  });
+  await setBackground('#2040c0');
   await seeBackground();
   for (const width of [800, 1000]) {
     await page.setViewportSize({ width, height: 600 });
@@ -119,7 +140,11 @@ async function leadShow(platform: string, sink: string) {
   await page.mouse.down();
   await page.mouse.move(500, 330, { steps: 5 });
   await page.mouse.up();
-  await until('the stage has followed the camera', async () => (await readApplied()).camera > 0, PATIENCE_MS);
+  await until(
+    'the stage has followed the camera',
+    async () => (await readApplied()).camera! > 0,
+    PATIENCE_MS,
+  );
 
   await liveButton().click();
   expect(await liveButton().innerText()).toBe('End show');
@@ -155,7 +180,7 @@ test.each([
   600_000,
 );
 
-test('a stage that freezes in the middle of a show is replaced, and the show goes on', async () => {
+test('a frozen stage is replaced in the middle of a show, which obeys after a reload as well', async () => {
   tessel = await openTessel({
     env: { TESSEL_PLATFORM: 'win32' },
     browserFlags: ['--use-fake-device-for-media-stream'],
@@ -190,6 +215,16 @@ test('a stage that freezes in the middle of a show is replaced, and the show goe
     PATIENCE_MS * 2,
   );
   await seeLiveButton('Stop');
+
+  const last = await changeColour('#2040c0');
+  await liveButton().dblclick();
+  await seeLiveButton('Go live');
+  await tessel.page.reload();
+  await tessel.page.getByTestId('source-pill').waitFor();
+  await followOutput();
+  await until('the helper has ended', async () => (await readHelper()) === null, PATIENCE_MS);
+  await mode('Perform').click();
+  expect(await changeColour('#20c040')).toBeGreaterThan(last);
 }, 600_000);
 
 test('where there are no shows, nobody is offered one', async () => {
