@@ -157,7 +157,7 @@ const TARGETS = [
     rooms: ['engine', 'shared', 'desktop', 'shell', 'native', 'tests/barsProgram'],
     isForTests: true,
     configs: [
-      pages('tests/barsProgram/page', 'barsProgram/page', ['index.html']),
+      pages('tests/barsProgram/page', 'barsProgram/page', ['index.html', 'stage.html']),
       programs('barsProgram/program', {
         main: 'tests/barsProgram/main.ts',
         helper: 'tests/barsProgram/helper.ts',

@@ -1,5 +1,5 @@
-// Receives the program as another program of this computer would: `node tools/receiveProgram.mjs picture.png` prints
-// its size and rate once a second, and keeps the newest frame in that file.
+// Receives the program as another program of this computer would: `node tools/receiveProgram.mjs` prints its size and
+// rate once a second. With the name of a PNG file it keeps the newest frame there, too.
 import { renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,10 +8,6 @@ import { encodePng, toRedFirst } from './pngFile.mjs';
 import { ROOT } from './prepare.mjs';
 
 const [path, serverName = 'Tessel'] = process.argv.slice(2);
-if (!path) {
-  console.error('Say where to keep the newest frame: a PNG file.');
-  process.exit(1);
-}
 const { receiveProgram } = (await runnerImport(join(ROOT, 'native/vexan/index.ts'))).module;
 
 /** @type {{ width: number, height: number, pixels: Uint8Array } | null} */
@@ -45,6 +41,7 @@ for (let hasWaited = false; ; hasWaited = true) {
   if (!newest || frames === count) continue;
   const { width, height, pixels } = newest;
   console.log(`${width} × ${height}, ${frames - count} frames a second`);
+  if (!path) continue;
   // In one step, so that a viewer never opens half a picture.
   writeFileSync(`${path}.part`, encodePng(width, height, toRedFirst(pixels)));
   renameSync(`${path}.part`, path);

@@ -1,6 +1,20 @@
 import { page } from '#shell/page';
 import { createProgramMonitorConsumer } from '../../desktop/bridges/monitor/programMonitorConsumer';
+import { COUNT_FRAMES } from './messages';
 
-const programMonitor = createProgramMonitorConsumer({ page });
-export type BarsBridge = { readonly programMonitor: typeof programMonitor };
-page.expose('bars', { programMonitor });
+/** How many frames have come how far. */
+export interface FrameCounts {
+  readonly painted: number;
+  /** The program's: those that were not dropped on their way to its session. */
+  readonly frames: number;
+  readonly onScreen: number;
+}
+
+// One bridge for both pages: the preview, and the stage that draws the bars.
+const bars = {
+  programMonitor: createProgramMonitorConsumer({ page }),
+  countFrames: () => page.invoke(COUNT_FRAMES) as Promise<FrameCounts>,
+  frameDrawn: () => page.giveFrame(document.querySelector('canvas')!),
+};
+export type BarsBridge = typeof bars;
+page.expose('bars', bars);

@@ -26,16 +26,20 @@ function drawBars() {
 }
 const bars = drawBars();
 
+/** The white square that moves with every frame. */
+export const locateMark = (number: number) => ({ left: (number * MARK) % BARS.width, top: 500, size: MARK });
+
 /**
- * The frame of that number: bars, below them a ramp that shows what is upside down or mixed up, and a white mark that
- * moves with every frame. Rows of BGRA from the top.
+ * The frame of that number: bars, below them a ramp that shows what is upside down or mixed up, and a mark; null for
+ * the frame without it. Rows of BGRA from the top.
  */
-export function drawColourBars(number: number): Uint8Array<ArrayBuffer> {
+export function drawColourBars(number: number | null): Uint8Array<ArrayBuffer> {
   const { width } = BARS;
   const pixels = bars.slice();
-  const left = (number * MARK) % width;
-  for (let y = 500; y < 500 + MARK; y++)
-    pixels.fill(255, (y * width + left) * 4, (y * width + left + MARK) * 4);
+  if (number === null) return pixels;
+  const { left, top, size } = locateMark(number);
+  for (let y = top; y < top + size; y++)
+    pixels.fill(255, (y * width + left) * 4, (y * width + left + size) * 4);
   return pixels;
 }
 

@@ -1,20 +1,20 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createMonitorCapabilityTransport, createProgramSession } from '@tessel/vexan';
 import { OUTPUT_HELPER_COMMANDS, OUTPUT_HELPER_MESSAGE_TYPES } from '#shared';
-import { createShell } from '#shell';
+import { createShell, type SharedTexture } from '#shell';
 import { createDisplayOutputRuntime } from '../../desktop/output/monitor/displayOutputRuntime';
 import { createSessionImageRouter } from '../../desktop/output/monitor/sessionImageRouter';
-import { BARS, drawColourBars } from './colourBars';
-import type { FromHelper, ToHelper } from './messages';
+import { BARS } from './colourBars';
+import { COUNT_FRAMES, type FromHelper, type ToHelper } from './messages';
 
 const folder = dirname(fileURLToPath(import.meta.url));
 const dist = join(folder, '../..');
-const pagesFolder = join(dist, 'renderer');
-const shell = createShell({ pagesFolder, helper: 'helper' });
+const shell = createShell({ pagesFolder: dist, helper: 'helper' });
 shell.app.setPath('userData', process.env.TESSEL_TEST_USER_DATA_DIR!);
 
+const [width = BARS.width, height = BARS.height] = process.env.TESSEL_BARS_SIZE?.split('x').map(Number) ?? [];
+const size = { width, height };
 const tell = (message: FromHelper) => process.connected && process.send!(message);
 
 async function run() {
@@ -25,11 +25,11 @@ async function run() {
     resolveTarget: ({ displayId }) =>
       displayId === null
         ? null
-        : { displayId, displayName: 'Bars', windowBounds: { x: 0, y: 0, ...BARS }, frameSize: BARS },
+        : { displayId, displayName: 'Bars', windowBounds: { x: 0, y: 0, ...size }, frameSize: size },
     subscribeDisplays: () => () => {},
     createWindow: ({ windowBounds }) =>
       shell.createWindow({
-        ...BARS,
+        ...size,
         backgroundColor: '#000000',
         fillsScreen: windowBounds,
         bridge: { scriptPath: join(dist, 'desktop/bridges/display.js') },
@@ -37,7 +37,7 @@ async function run() {
     channels: shell.channels,
     sharedTextureApi: shell.sharedTextures,
     openTransport: createMonitorCapabilityTransport,
-    getStageUrl: () => pathToFileURL(join(pagesFolder, 'output-stage.html')).href,
+    getStageUrl: () => pathToFileURL(join(dist, 'renderer/output-stage.html')).href,
     producer: routerOf('display'),
     onPresented() {},
     onFocusTaken() {},
@@ -69,6 +69,8 @@ async function run() {
   await display.syncConfig({ enabled: true, displayId: 1 });
 
   let isStill = false;
+  let painted = 0;
+  let frames = 0;
   process.on('message', async (message: ToHelper) => {
     if ('still' in message) isStill = message.still;
     else if ('type' in message) monitor.release(message.lease as never);
@@ -78,32 +80,49 @@ async function run() {
         [OUTPUT_HELPER_COMMANDS.configureProgramMonitor]: monitor.configure,
         [OUTPUT_HELPER_COMMANDS.activateProgramMonitor]: monitor.activate,
         [OUTPUT_HELPER_COMMANDS.deactivateProgramMonitor]: monitor.deactivate,
+        [COUNT_FRAMES]: () => ({ painted, frames, onScreen: display.getStatus().presentedFrameCount }),
       }[command] as (payload: unknown) => unknown;
       tell({ answer: ask, result: await run(payload) });
     }
   });
-  const textures = mkdtempSync('/dev/shm/tessel-bars-');
-  const path = join(textures, 'bars');
-  const { width, height } = BARS;
-  for (let number = 0; process.connected; number++) {
-    await new Promise((resolve) => setTimeout(resolve, 30));
-    if (isStill) continue;
-    writeFileSync(path, drawColourBars(number));
+
+  const stage = shell.createOffscreenWindow({
+    ...size,
+    partition: 'stage',
+    bridge: { scriptPath: join(folder, 'bridge.js') },
+  });
+  /** One frame is on its way, and the newest waits. */
+  let isSubmitting = false;
+  let waiting: SharedTexture | null = null;
+  async function submit(texture: SharedTexture) {
+    isSubmitting = true;
+    const { codedSize, visibleRect, handle } = texture.textureInfo;
     await session.submitFrame({
-      submissionId: String(number + 1),
+      submissionId: String(++frames),
       handleKind: 'io-surface',
-      handle: Buffer.from(path),
-      region: { x: 0, y: 0, width, height },
-      size: { width, height },
+      handle: handle.ioSurface!,
+      region: visibleRect,
+      size: codedSize,
       flipped: true,
       outputMode: 'opaque',
       captureTimeNs: '0',
     });
+    texture.release();
+    isSubmitting = false;
+    const next = waiting;
+    waiting = null;
+    if (next) submit(next);
   }
-  display.dispose();
-  await session.dispose();
-  rmSync(textures, { recursive: true });
-  shell.app.quit();
+  stage.on('paint', (texture) => {
+    painted += 1;
+    if (isStill) return texture!.release();
+    if (!isSubmitting) return submit(texture!);
+    waiting?.release();
+    waiting = texture;
+  });
+  stage.startPainting();
+  await stage.loadURL(pathToFileURL(join(folder, '../page/stage.html')).href);
 }
 
 shell.app.once('ready', run);
+process.once('disconnect', shell.app.quit);

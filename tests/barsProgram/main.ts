@@ -9,7 +9,7 @@ import { createShell } from '#shell';
 import { createProgramMonitorHost } from '../../desktop/output/monitor/programMonitorHost';
 import { serveMonitorHost } from '../../desktop/output/monitor/serveMonitorHost';
 import { pushTo } from '../../desktop/rules/serveContract';
-import type { FromHelper, ToHelper } from './messages';
+import { COUNT_FRAMES, type FromHelper, type ToHelper } from './messages';
 
 const folder = dirname(fileURLToPath(import.meta.url));
 const shell = createShell({ pagesFolder: join(folder, '../page') });
@@ -24,16 +24,18 @@ shell.app.once('ready', () => {
   });
   const helper = fork(join(folder, 'helper.js'));
   const asked = new Map<number, (result: unknown) => void>();
+  const ask = (command: string, payload?: unknown) =>
+    new Promise((resolve) => {
+      asked.set(asked.size, resolve);
+      helper.send({ ask: asked.size - 1, command, payload } satisfies ToHelper);
+    });
+  shell.channels.handle(COUNT_FRAMES, () => ask(COUNT_FRAMES));
   const host = createProgramMonitorHost<typeof helper>({
     getMainWindow: () => (window.isDestroyed() ? null : window),
     sharedTextureApi: shell.sharedTextures,
     openTransport: createMonitorCapabilityTransport,
-    invokeProducer: (child, command, payload) =>
-      new Promise((resolve) => {
-        asked.set(asked.size, resolve);
-        child.send({ ask: asked.size - 1, command, payload } satisfies ToHelper);
-      }),
-    notifyProducer: (child, message) => void child.send(message),
+    invokeProducer: (_child, command, payload) => ask(command, payload),
+    notifyProducer: (child, message) => void (child.connected && child.send(message)),
     onState: (state) => pushTo(window.page, PROGRAM_MONITOR_CHANNELS, 'subscribeState', state),
   });
   serveMonitorHost(shell.channels, PROGRAM_MONITOR_CHANNELS, () => host);
@@ -52,10 +54,14 @@ shell.app.once('ready', () => {
     still = !still;
     helper.send({ still } satisfies ToHelper);
   });
-  window.on('closed', () => {
+  // The helper ends first: its browsers write into the same data folder.
+  shell.app.on('before-quit', (event) => {
+    if (!helper.connected) return;
+    event.preventDefault();
     host.dispose();
     helper.once('exit', () => shell.app.quit());
     helper.disconnect();
   });
+  window.on('closed', () => shell.app.quit());
   window.loadURL(pathToFileURL(join(folder, '../page/index.html')).href);
 });
