@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import { createSerialWorkQueue } from '../../output/helper/life/serialWorkQueue';
+import { createSerialWorkQueue } from '../../life/serialWorkQueue';
 import { createFailure, readFailureCode } from '../codedFailure';
 import { ACCOUNT_NAME, credentialService } from './credentialOperation';
 import type { CredentialStore } from './credentialStore';

@@ -1,6 +1,6 @@
 import { createSupersededOutputConfigError, type OutputConfig } from '#shared';
+import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
 import type { SurfaceRequest, SurfaceResult } from '../surfaces/nativeSurfaceTopology';
-import { createSerialWorkQueue } from './serialWorkQueue';
 import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
 type MakeSurface<Result> = (width: number, height: number, request: SurfaceRequest) => Promise<Result>;

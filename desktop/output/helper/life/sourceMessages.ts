@@ -1,7 +1,7 @@
 import { isRecord } from '#engine';
 import { OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE } from '#shared';
+import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
 import type { OutputLifecycleState } from './orchestrationState';
-import { createSerialWorkQueue } from './serialWorkQueue';
 import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
 const LIVE_START = 'live-input:start';
