@@ -1,6 +1,6 @@
 // Opens the visualizer alone, with generated music: for whoever works on the picture. With `--measure SECONDS` it
 // runs without a window and prints how fast frames came and what they cost; `--ring` shows a control in liquid metal
-// above the picture, which must cost it nothing.
+// above the picture, which must cost it nothing: then it prints both figures in turn, without the ring and with it.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -49,10 +49,12 @@ page.on('console', (message) => {
 });
 page.on('pageerror', (error) => console.log(`[page] ${error.stack}`));
 await page.goto(address);
-if (values.ring) {
-  const rings = `/@fs${join(ROOT, 'tests/pictures/showRings.tsx')}`;
-  await page.evaluate(async (path) => (await import(path)).showRings('chromatic', 'dark'), rings);
-}
+const showCheck = (hasRing) =>
+  page.evaluate(
+    async ([path, ring]) => (await import(path)).showCheck(ring),
+    [`/@fs${join(ROOT, 'tests/pictures/showRings.tsx')}`, hasRing],
+  );
+if (values.ring) await showCheck(true);
 
 /** Processor time of a process and its threads so far, in milliseconds; only Linux tells. */
 function readCpuMs(pid) {
@@ -82,22 +84,27 @@ if (values.measure === undefined) {
   };
   await page.waitForFunction(isShown, isSilent, { timeout: 120_000 });
   console.log(`the ${isSilent ? 'logo' : 'volume'} is to be seen`);
+  const turns = values.ring ? [false, true] : [false];
   for (let second = 0; second < Number(values.measure); second += 5) {
-    const [before, cpuBefore] = [await read(), readCpuMs(gpu.id)];
-    await page.waitForTimeout(5000);
-    const [after, cpuAfter] = [await read(), readCpuMs(gpu.id)];
-    const frames = after.completedFrameCount - before.completedFrameCount;
-    console.log(
-      JSON.stringify({
-        fps: Math.round((frames * 10_000) / (after.atMs - before.atMs)) / 10,
-        gpuCpuMsPerFrame: Math.round((cpuAfter - cpuBefore) / frames),
-        costMs: Math.round(after.lastFrameCostMs),
-        lagMs: after.pictureLagMs,
-        slowGpu: after.slowGpu,
-        steps: after.render.effectiveRaymarchSteps,
-        surface: `${after.renderSurface.backingWidth}x${after.renderSurface.backingHeight}`,
-      }),
-    );
+    for (const ring of turns) {
+      if (values.ring) await showCheck(ring);
+      const [before, cpuBefore] = [await read(), readCpuMs(gpu.id)];
+      await page.waitForTimeout(5000);
+      const [after, cpuAfter] = [await read(), readCpuMs(gpu.id)];
+      const frames = after.completedFrameCount - before.completedFrameCount;
+      console.log(
+        JSON.stringify({
+          ...(values.ring && { ring }),
+          fps: Math.round((frames * 10_000) / (after.atMs - before.atMs)) / 10,
+          gpuCpuMsPerFrame: Math.round((cpuAfter - cpuBefore) / frames),
+          costMs: Math.round(after.lastFrameCostMs),
+          lagMs: after.pictureLagMs,
+          slowGpu: after.slowGpu,
+          steps: after.render.effectiveRaymarchSteps,
+          surface: `${after.renderSurface.backingWidth}x${after.renderSurface.backingHeight}`,
+        }),
+      );
+    }
   }
   if (values.picture) await page.screenshot({ path: values.picture });
   await browser.close();

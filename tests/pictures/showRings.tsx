@@ -2,6 +2,8 @@ import { createRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import { RingFxBoundary } from '../../renderer/operator/ring/RingFxBoundary';
 import type { RingFxPresetName, RingFxThemeMode } from '../../renderer/operator/ring/ringPresets';
+import { CheckRing } from '../../renderer/update/CheckRing';
+import UPDATE_NOTICE_CSS from '../../renderer/update/updateNotice.css?inline';
 
 const GROUND = {
   dark: { background: '#101014', color: '#f8f8f8' },
@@ -41,8 +43,25 @@ export async function showRings(preset: RingFxPresetName, theme: RingFxThemeMode
       </RingFxBoundary>
     </div>,
   );
-  const isShown = () =>
-    [...document.querySelectorAll<HTMLElement>('.ring-fx-root')].filter(({ style }) => style.opacity === '1')
-      .length;
-  while (isShown() < 2) await new Promise(requestAnimationFrame);
+  await untilFlowing(2);
+}
+
+/** Puts the version there as it looks while an update is searched for, with its ring or without. */
+export async function showCheck(hasRing: boolean): Promise<void> {
+  root.render(
+    <div className="update-notice" style={{ position: 'fixed', inset: '24px auto auto 24px' }}>
+      <style>{UPDATE_NOTICE_CSS}</style>
+      <button className="update-control" type="button">
+        Checking
+      </button>
+      {hasRing && <CheckRing isChecking />}
+    </div>,
+  );
+  await untilFlowing(hasRing ? 1 : 0);
+}
+
+async function untilFlowing(count: number): Promise<void> {
+  const isFlowing = ({ style }: HTMLElement) => style.opacity === '1';
+  while ([...document.querySelectorAll<HTMLElement>('.ring-fx-root')].filter(isFlowing).length !== count)
+    await new Promise(requestAnimationFrame);
 }

@@ -45,7 +45,6 @@ export interface GlowHandles {
   readonly haloInner: SVGGElement;
   readonly extraGroup: SVGGElement;
   readonly extraInner: SVGGElement;
-  readonly fadeCircle: SVGCircleElement;
   readonly width: number;
   readonly height: number;
   readonly cornerRadius: number;
@@ -125,21 +124,26 @@ function drawOverlay(id: string, box: GlowBox): string {
   const { width, height, cornerRadius, kind, scale } = box;
   const ratio = perimeterRatio(box);
   const px = (length: number) => (length * scale).toFixed(3);
-  const [start, regionWidth, regionHeight] = [-200, 540, 440].map((length) => Math.round(length * scale));
-  const region = `x="${start}" y="${start}" width="${regionWidth}" height="${regionHeight}"`;
+  const haloHalf = Math.max(1, 7.8 * ratio);
+  // No larger than the light reaches: the browser keeps whole pictures of both, and joins them at every frame.
+  const reach = Math.ceil(haloHalf + 40 * scale);
+  const spanning = (spanX: number, spanY: number) =>
+    `x="${-reach}" y="${-reach}" width="${spanX + 2 * reach}" height="${spanY + 2 * reach}"`;
+  const region = spanning(width, height);
+  const around = spanning(0, 0);
   const blur = (suffix: string, deviation: number) =>
-    `<filter id="${id}_${suffix}" filterUnits="userSpaceOnUse" ${region} color-interpolation-filters="sRGB">
+    `<filter id="${id}_${suffix}" filterUnits="userSpaceOnUse" ${around} color-interpolation-filters="sRGB">
       <feGaussianBlur stdDeviation="${px(deviation)}"/></filter>`;
   const stroke = (suffix: string, path: string, strokeWidth: number, opacity: number, filter: string) =>
     `<path id="${id}_${suffix}" d="${path}" stroke-width="${px(strokeWidth)}" opacity="${opacity}"
       filter="url(#${id}_${filter})"/>`;
-  const halo = straightStrokePath(Math.max(1, 7.8 * ratio), 16);
+  const halo = straightStrokePath(haloHalf, 16);
   const catchLight = straightStrokePath(Math.max(0.6, (9.13952 / 3) * ratio), 8);
   const band = kind === 'circle' ? 2 : 1;
   const place = 'fill="none" stroke="#ffffff" stroke-linecap="round" stroke-linejoin="round"';
   const spread = `<rect ${region} fill="transparent" pointer-events="none"/>`;
-  const mask = (suffix: string, content: string) =>
-    `<mask id="${id}_${suffix}" maskUnits="userSpaceOnUse" ${region}>${content}</mask>`;
+  const mask = (suffix: string, area: string, content: string) =>
+    `<mask id="${id}_${suffix}" maskUnits="userSpaceOnUse" ${area}>${content}</mask>`;
 
   return `<defs>
     ${blur('bXl', 8.4)}${blur('bLg', 4.8)}${blur('bMd', 2.1)}${blur('bSm', 0.9)}${blur('ebO', 2 / 3)}${blur('ebC', 0.45)}
@@ -147,12 +151,10 @@ function drawOverlay(id: string, box: GlowBox): string {
       <stop offset="0" stop-color="#ffffff"/><stop offset="0.30" stop-color="#ffffff"/>
       <stop offset="0.65" stop-color="#404040"/><stop offset="1" stop-color="#000000"/>
     </radialGradient>
-    ${mask(
-      'fm',
-      `<rect ${region} fill="#000000"/><circle id="${id}_fc" r="${px(13 / 3)}" fill="url(#${id}_fg)"/>`,
-    )}
+    ${mask('fm', around, `<circle r="${px(13 / 3)}" fill="url(#${id}_fg)"/>`)}
     ${mask(
       'rm',
+      region,
       `<rect ${region} fill="#808080"/>
       <rect width="${width}" height="${height}" rx="${cornerRadius}" fill="#ffffff"/>
       <rect x="${band}" y="${band}" width="${Math.max(0, width - 2 * band)}" height="${Math.max(0, height - 2 * band)}"
@@ -166,8 +168,8 @@ function drawOverlay(id: string, box: GlowBox): string {
     </g>
   </g>
   <g id="${id}_e" class="ring-fx-glow-group" mask="url(#${id}_rm)" opacity="0">${spread}
-    <g mask="url(#${id}_fm)">
-      <g id="${id}_eI" class="ring-fx-glow-place" ${place}>
+    <g id="${id}_eI" class="ring-fx-glow-place" ${place}>
+      <g mask="url(#${id}_fm)">
         ${stroke('eO', catchLight, 4 / 3, 0.85, 'ebO')}${stroke('eC', catchLight, 2 / 3, 1, 'ebC')}
       </g>
     </g>
@@ -191,7 +193,6 @@ export function createGlowSvg(container: HTMLElement, box: GlowBox): GlowHandles
     haloInner: part('hI'),
     extraGroup: part('e'),
     extraInner: part('eI'),
-    fadeCircle: part('fc'),
     perim: sampleOutlinePoints(box),
     angle: 0,
     currentIdx: 0,
@@ -301,7 +302,6 @@ export function paintRingFxGlow(
   const turn = `rotate(${handles.angle.toFixed(4)}rad)`;
   handles.haloInner.style.transform = `${moveTo(point)} ${turn}`;
   handles.extraInner.style.transform = `${moveTo(lifted)} ${turn}`;
-  handles.fadeCircle.style.transform = moveTo(lifted);
 
   const look = theme === 'light' ? sampleVividGlowColor : sampleGlowColor;
   const color = tint(handles, look(instance, point.x, point.y, SAMPLE_RADIUS), now, theme);

@@ -12,6 +12,8 @@ const MAX_SURFACE_RATIO = 2;
 export const RING_FRAME_GAP_MS = 66;
 /** Reading pixels back holds the GPU up. */
 const READBACK_GAP_MS = 1500;
+/** How far around what a ring shows its samples may reach, in surface pixels. */
+const SAMPLE_MARGIN = 4;
 /** A ring of this size shows the whole surface when its shader scale is 1. */
 const REFERENCE_FRAME = { width: 140, height: 40 };
 
@@ -204,13 +206,15 @@ function runFrame(now: number): void {
   paintNextGlow(context, now);
 }
 
-function drawPattern({ gl, uniforms, preset, startMs, presetDirty }: RingFxContext, now: number): void {
+function drawPattern(shared: RingFxContext, now: number): void {
+  const { gl, uniforms, preset, startMs, presetDirty } = shared;
   gl.viewport(0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight);
+  limitDrawing(shared);
   gl.clearColor(0, 0, 0, 0);
   gl.clear(gl.COLOR_BUFFER_BIT);
   if (presetDirty) {
     uploadRingFxPresetUniforms({ gl, uniforms }, preset);
-    context!.presetDirty = false;
+    shared.presetDirty = false;
   }
   gl.uniform1f(uniforms.get('u_time') ?? null, ((now - startMs) / 1000) * preset.speed);
   gl.drawArrays(gl.TRIANGLES, 0, 6);
@@ -226,6 +230,19 @@ function placeCrop({ glCanvas }: RingFxContext, { cssWidth, cssHeight, shaderSca
   crop.left = (width - crop.width) / 2;
   crop.top = (height - crop.height) / 2;
   return crop;
+}
+
+/** Where a GPU is missing every pixel counts: only those are drawn that some ring shows or samples. */
+function limitDrawing(shared: RingFxContext): void {
+  const { gl, glCanvas, instances } = shared;
+  let { width: left, height: top } = glCanvas;
+  for (const instance of instances) {
+    const shown = placeCrop(shared, instance);
+    left = Math.min(left, Math.floor(shown.left) - SAMPLE_MARGIN);
+    top = Math.min(top, Math.floor(shown.top) - SAMPLE_MARGIN);
+  }
+  gl.enable(gl.SCISSOR_TEST);
+  gl.scissor(left, top, glCanvas.width - 2 * left, glCanvas.height - 2 * top);
 }
 
 function copyFrame(shared: RingFxContext, instance: RingFxInstance): void {

@@ -93,17 +93,26 @@ vec3 palette(float x) {
   return sum / (w1 + w2 + w3 + w4 + w5 + 0.0001);
 }
 
-vec3 effect(vec2 uv) {
-  float t = u_time;
+// Where the pattern's plane lies under a place of the surface.
+vec2 drift(vec2 uv) {
   vec2 p = (uv - 0.5) * u_scale;
   p.x *= u_resolution.x / u_resolution.y;
-  p += vec2(cos(u_direction), sin(u_direction)) * 0.15 * t;
+  return p + vec2(cos(u_direction), sin(u_direction)) * 0.15 * u_time;
+}
+
+float warp(vec2 p) {
+  float t = u_time;
+  float bend = fractalNoise(p + vec2(0.1 * t, 0.0)) + fractalNoise(p + vec2(0.0, 0.12 * t) + 5.0);
+  return bend * 2.0 * u_distortion * u_distortion;
+}
+
+vec3 effect(vec2 uv, float bend) {
+  float t = u_time;
+  vec2 p = drift(uv);
   float frequency = 3.0 + 8.0 * u_complexity;
   float waves = sin(frequency * p.x + t) + sin(frequency * p.y + 1.3 * t) +
     sin(0.7 * frequency * (p.x + p.y) + 0.7 * t) + sin(0.8 * frequency * length(p) - 1.5 * t);
-  float warp = fractalNoise(p + vec2(0.1 * t, 0.0)) + fractalNoise(p + vec2(0.0, 0.12 * t) + 5.0);
-  waves += warp * 2.0 * u_distortion * u_distortion;
-  return palette(clamp(0.2 * u_intensity * waves + 0.5, 0.0, 1.0));
+  return palette(clamp(0.2 * u_intensity * (waves + bend) + 0.5, 0.0, 1.0));
 }
 
 float stopNearness(vec3 color, vec3 stop) {
@@ -113,13 +122,13 @@ float stopNearness(vec3 color, vec3 stop) {
 
 void main() {
   vec2 uv = gl_FragCoord.xy / u_resolution;
-  vec3 color;
-  if (u_blur < 0.01) {
-    color = effect(uv);
-  } else {
+  // The noise costs most by far, and hardly changes within the blur's reach.
+  float bend = warp(drift(uv));
+  vec3 color = effect(uv, bend);
+  if (u_blur >= 0.01) {
     vec2 reach = vec2(0.02 * u_blur, 0.0);
-    color = 0.4 * effect(uv) +
-      0.15 * (effect(uv + reach.xy) + effect(uv - reach.xy) + effect(uv + reach.yx) + effect(uv - reach.yx));
+    color = 0.4 * color + 0.15 * (effect(uv + reach.xy, bend) + effect(uv - reach.xy, bend) +
+      effect(uv + reach.yx, bend) + effect(uv - reach.yx, bend));
   }
   color = pow(color, vec3(1.3));
 
