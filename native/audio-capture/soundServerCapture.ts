@@ -18,6 +18,7 @@ export function createSoundServerCapture(
   /** One for each stream, by its index. */
   const recorders = new Map<number, TiedProcess>();
   let watch: ReturnType<typeof watchSoundServer> | null = null;
+  let played: SoundServerState['streams'] = [];
   let timer: ReturnType<typeof setInterval> | undefined;
   let phase = 'new';
   let reason = 'none';
@@ -35,10 +36,15 @@ export function createSoundServerCapture(
     });
   }
 
+  function recordPlayed(): void {
+    if (phase !== 'running') return;
+    for (const { index, pid } of played) if (isWanted(pid) && !recorders.has(index)) record(index);
+  }
+
   function follow(state: SoundServerState): void {
     onState(state);
-    if (phase !== 'running') return;
-    for (const { index, pid } of state.streams) if (isWanted(pid) && !recorders.has(index)) record(index);
+    played = state.streams;
+    recordPlayed();
   }
 
   return {
@@ -51,6 +57,8 @@ export function createSoundServerCapture(
           onState(null);
         },
       });
+      // By the start it mostly has an answer. The start doesn't wait for one: what is captured meanwhile would grow old.
+      void watch.refresh();
       phase = 'open';
       return { sampleRate: SAMPLE_RATE, channels: 2, maxCallbackFrames: 4096 };
     },
@@ -59,7 +67,7 @@ export function createSoundServerCapture(
       if (phase !== 'open') throw Object.assign(new Error(reason), { code: reason });
       phase = 'running';
       timer = setInterval(mixer.mix, MIX_INTERVAL_MS);
-      await watch?.refresh();
+      recordPlayed();
     },
     read: mixer.read,
     async close() {
