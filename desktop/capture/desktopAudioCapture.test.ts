@@ -249,8 +249,8 @@ test('the stage hears through its helper, whose end makes room', async () => {
   });
   owner = 'stage';
   const stage = openPage(stageRegistry);
-  // Until the helper has told its own processes, nothing can be left out.
-  await vi.waitUntil(async () => typeof (await stage.ask('list')) === 'object', PATIENCE);
+  // Nothing can be left out before the helper has told its own processes, so the list waits for that.
+  expect(await stage.ask('list')).toMatchObject({ available: true });
   const grant = await stage.capture(1);
   expect(await local.ask('start', grant)).toBe('unauthorized-host');
   expect(await stage.ask('stop', grant)).toBeUndefined();

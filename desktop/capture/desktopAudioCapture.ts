@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AudioCaptureLease } from '#engine';
 import { isRecord } from '#engine';
 import { type CaptureSourceList, type CaptureStateSnapshot, createCaptureError } from '#shared';
@@ -10,6 +11,8 @@ import { type PageCaptureHost, servePageCaptureHosts } from './pageCaptureHosts'
 import { createAudioCaptureSourceCatalog } from './sourceCatalog';
 
 const PROGRESS_INTERVAL_MS = 250;
+const HELPER_POLL_MS = 100;
+const HELPER_POLLS = 50;
 
 type CaptureHost = PageCaptureHost | HelperCaptureHost;
 
@@ -34,7 +37,7 @@ export function createDesktopAudioCaptureRuntime({
   getOwner,
   enabled,
   platform,
-  patienceScale,
+  patienceScale = 1,
 }: DesktopAudioCaptureOptions) {
   let isDisposed = false;
   const discovery = createDiscoveryClient({ createUtility, patienceScale });
@@ -95,10 +98,19 @@ export function createDesktopAudioCaptureRuntime({
     }
   }
 
+  /** An output helper that is only just starting soon tells which processes are its own. */
+  async function waitForHelpers(): Promise<void> {
+    for (let polls = HELPER_POLLS * patienceScale; polls > 0 && !isDisposed; polls--) {
+      if (helpers.readOwnedProcesses().complete) return;
+      await sleep(HELPER_POLL_MS);
+    }
+  }
+
   async function list(): Promise<CaptureSourceList> {
     const refuse = (reason: string) => ({ available: false, reason, applications: [] });
     if (!enabled) return refuse('qualification-pending');
     if (platform !== 'darwin' && platform !== 'win32') return refuse('unsupported');
+    await waitForHelpers();
     const answer = await discovery.discover();
     const { available, reason } = isRecord(answer) ? answer : {};
     return available === true ? catalog.refresh(discovery.readContext()) : refuse(String(reason));
