@@ -97,6 +97,24 @@ test('the newest port counts, and a lost one is asked for again', async () => {
   transport.close();
 });
 
+test('a port that comes late is not given up for another one', async () => {
+  const { asked, transport, give } = createPage();
+  vi.advanceTimersByTime(DEFAULT_OPEN_RETRY_DELAY_MS);
+  // The second answer has ended the first port before it arrives itself.
+  give(1).port.close();
+  await expect.poll(() => transport.isConnected()).toBe(false);
+  vi.advanceTimersByTime(2 * DEFAULT_OPEN_RETRY_DELAY_MS);
+  const second = give(2);
+  vi.advanceTimersByTime(10 * DEFAULT_OPEN_RETRY_DELAY_MS);
+  expect(asked).toEqual([open, open]);
+
+  second.port.close();
+  await expect.poll(() => transport.isConnected()).toBe(false);
+  vi.advanceTimersByTime(4 * DEFAULT_OPEN_RETRY_DELAY_MS);
+  expect(asked).toEqual([open, open, open]);
+  transport.close();
+});
+
 test('a closed transport says so once, and wants nothing more', async () => {
   const { asked, transport, give } = createPage();
   const news = watch(transport);

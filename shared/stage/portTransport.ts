@@ -12,6 +12,8 @@ import {
 } from './portProtocol';
 
 export const DEFAULT_OPEN_RETRY_DELAY_MS = 250;
+/** How far apart two ports may arrive that were asked for one after the other. */
+const LATE_PORT_PATIENCE_MS = 1000;
 
 /** The port that a page now talks through. */
 export interface PortConnection {
@@ -89,13 +91,20 @@ export function createPortTransportManager({
     let hasConnected = false;
     let isClosed = false;
     let retry: ReturnType<typeof setTimeout> | undefined;
+    let questions = 0;
 
     const hear = (event: object) => messages.tell((event as MessageEvent).data);
 
     /** Asks now, and again until a port is there. */
     function askForPort() {
+      questions += 1;
       send(OUTPUT_PORT_OPEN_CHANNEL, request);
       retry = setTimeout(askForPort, DEFAULT_OPEN_RETRY_DELAY_MS);
+    }
+
+    function askAnew() {
+      questions = 0;
+      askForPort();
     }
 
     function letGo() {
@@ -109,7 +118,10 @@ export function createPortTransportManager({
 
     function replace() {
       letGo();
-      askForPort();
+      // Each answer ends the port before it. Another one may be on its way, which a new question would end as well,
+      // and so on: where answers take long, no port would ever last.
+      if (questions > 1) retry = setTimeout(askAnew, LATE_PORT_PATIENCE_MS);
+      else askAnew();
     }
 
     function attach(next: MessagePort, nextGeneration: number) {
