@@ -37,8 +37,14 @@ export function createTravellingPorts(options: TravellingPortsOptions): Travelli
   };
   const send = (port: Port, address: string, gone: AbortSignal): PortAddress => {
     const token = randomBytes(16).toString('hex');
+    let isClosed = false;
+    port.on('close', () => (isClosed = true));
     sockets.expect(token, gone).then(
-      (socket) => pumpThroughSocket(port, socket),
+      (socket) => {
+        pumpThroughSocket(port, socket);
+        // Before anybody had connected; nothing else would ever tell them.
+        if (isClosed) socket.close();
+      },
       () => port.close(),
     );
     return { token, address };
