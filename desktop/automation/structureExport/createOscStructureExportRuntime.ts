@@ -33,7 +33,7 @@ export interface OscStructureExportOptions {
   /** False when nobody could be asked. */
   readonly sendSampleRequest?: (request: object) => boolean;
   readonly openSocket?: OpenStructureSocket;
-  readonly findAddress?: (host: string) => Promise<string>;
+  readonly findAddress?: (host: string, signal: AbortSignal) => Promise<string>;
   readonly now?: () => number;
   readonly randomUUID?: () => string;
   readonly maxWireCounter?: number;

@@ -1,20 +1,21 @@
-import { lookup } from 'node:dns/promises';
+import { execFile } from 'node:child_process';
 import { isIPv4 } from 'node:net';
+import { promisify } from 'node:util';
 import { readLocalAddress } from '../hostLookup';
 
 const PATIENCE_MS = 5000;
+const LOOK_UP = `require('node:dns').lookup(process.argv[1], 4, (_, address) => process.stdout.write(address ?? ''))`;
 
-/** The IPv4 address of a host; a name server that doesn't answer counts as one that doesn't know it. */
-export async function findHostAddress(host: string): Promise<string> {
+/**
+ * The IPv4 address of a host; a name server that doesn't answer counts as one that doesn't know it. Another process
+ * asks, since none can end before the system has given up on a name.
+ */
+export async function findHostAddress(host: string, signal?: AbortSignal): Promise<string> {
   const local = readLocalAddress(host);
   if (isIPv4(local)) return local;
-  let timer: NodeJS.Timeout | undefined;
-  const patience = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`No address was found for ${host}`)), PATIENCE_MS);
-  });
-  try {
-    return (await Promise.race([lookup(local, 4), patience])).address;
-  } finally {
-    clearTimeout(timer);
-  }
+  const limits = { timeout: PATIENCE_MS, killSignal: 'SIGKILL', signal } as const;
+  const asked = promisify(execFile)(process.execPath, ['-e', LOOK_UP, '--', local], limits);
+  const { stdout: address } = await asked.catch(() => ({ stdout: '' }));
+  if (!isIPv4(address)) throw new Error(`No address was found for ${host}`);
+  return address;
 }

@@ -221,6 +221,17 @@ test('a name that nobody knows says so, and holds nothing up', async () => {
   expect(runtime.getDebugSnapshot()).toMatchObject({ udpQueueDepth: 0, hasOutstandingRequest: false });
 });
 
+test('a name that is still being looked up holds up no end', async () => {
+  const asked: AbortSignal[] = [];
+  const { runtime, turnOn } = openExport({
+    findAddress: (_, signal) => new Promise(() => asked.push(signal)),
+  });
+  await turnOn(9000, { targetHost: 'console.stage' });
+  await turnOn(9000, { targetHost: 'console.stage.local' });
+  await runtime.dispose();
+  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+});
+
 test('a page that answers slowly is given the time it needs', async () => {
   const receiver = await receive();
   const { page, register, turnOn } = openExport();

@@ -13,7 +13,7 @@ export interface StructureLinkOptions extends StructureSendEvents {
   /** What arrives after nobody wants the link any more is of no interest. */
   readonly isWanted: () => boolean;
   readonly openSocket: OpenStructureSocket;
-  readonly findAddress: (host: string) => Promise<string>;
+  readonly findAddress: (host: string, signal: AbortSignal) => Promise<string>;
   readonly onReady: () => void;
   /** The socket has failed and will be opened again. */
   readonly onLost: (error: unknown) => void;
@@ -36,7 +36,7 @@ export function createStructureLink({
   let socket: StructureSocket | null = null;
   let isSocketReady = false;
   let target: StructureTarget | null = null;
-  let lookup: object | null = null;
+  let lookup: AbortController | null = null;
   let lookupError: string | null = null;
   let failures = 0;
   let recoveryTimer: NodeJS.Timeout | undefined;
@@ -99,9 +99,10 @@ export function createStructureLink({
     open,
     /** Until the name has an address, nothing is sent; the output's settings never wait for it. */
     aim(host: string, port: number): void {
-      const own = (lookup = {});
+      lookup?.abort();
+      const own = (lookup = new AbortController());
       target = lookupError = null;
-      findAddress(host).then(
+      findAddress(host, own.signal).then(
         (address) => {
           if (lookup !== own) return;
           target = { address, port };
@@ -126,6 +127,7 @@ export function createStructureLink({
     close(): void {
       clearTimeout(recoveryTimer);
       failures = 0;
+      lookup?.abort();
       lookup = lookupError = target = null;
       closeSocket();
     },
