@@ -50,9 +50,9 @@ function readPayload(bytes: Buffer): Pick<ReceivedPayload, 'metadata' | 'arrays'
   return { metadata: header.metadata, arrays };
 }
 
-export async function openStructureReceiver() {
+export async function openStructureReceiver(port = 0) {
   const socket = createSocket('udp4');
-  socket.bind(0, '127.0.0.1');
+  socket.bind(port, '127.0.0.1');
   await once(socket, 'listening');
   /** Everything but the pages, in the order of its arrival. */
   const log: string[] = [];
