@@ -332,9 +332,11 @@ test('a model is void once the input has run on without it', async () => {
   emit({ type: 'started' });
   observe(1);
   setClock(96);
-  expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(1);
+  const first = runtime.readLatestFeatureModel();
+  expect(first?.observation.frameId).toBe(1);
   setClock(97);
   expect(runtime.readLatestFeatureModel()).toBeNull();
+  expect(runtime.readBasis()).toBe(first?.topology);
   expect(runtime.getStatus()).toMatchObject({ latestObservationStale: true, latestObservationAgeMs: 97 });
   observe(2);
   expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(2);

@@ -209,6 +209,7 @@ export function createAudioFeatureRuntime(
         return;
       }
       link?.markReady();
+      if (result.accepted) basisCache.keep(message.packet, configuration);
       publish(result);
     } else if (message.type === 'observation-packet') {
       const { processingMs } = message;

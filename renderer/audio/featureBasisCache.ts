@@ -5,6 +5,11 @@ import type { AudioFeatureConfiguration } from './audioFeatureConfiguration';
 export interface FeatureBasisCache {
   /** Whether a basis was built; there is nothing to do while configuration and sample rate stay. */
   prepare(configuration: AudioFeatureConfiguration): boolean;
+  /**
+   * What sounds now is the best guess at what will sound next. A source that falls behind or begins anew so finds the
+   * renderer ready, which would need seconds for another basis and back.
+   */
+  keep(heard: AudioFeatureBasis, configuration: AudioFeatureConfiguration): void;
   wasRequested(): boolean;
   read(configuration: AudioFeatureConfiguration): AudioFeatureBasis | null;
   readError(): string | null;
@@ -31,6 +36,10 @@ export function createFeatureBasisCache(readSampleRate: () => number): FeatureBa
         preparationError = readErrorMessage(error);
         return false;
       }
+    },
+    keep(heard, configuration) {
+      basis = heard;
+      basisConfiguration = configuration;
     },
     wasRequested: () => isRequested,
     read: (configuration) => (basisConfiguration === configuration ? basis : null),
