@@ -78,6 +78,16 @@ test('a running microphone moves to the stage, and comes back with a new one', a
   expect(stopLiveInput).toHaveBeenCalledOnce();
 });
 
+test("another program's sound waits for the operator once the stage was replaced", async () => {
+  const readAudio = () => controller.getSnapshot().authoritativePerformerAudio;
+  hear({ liveInputSelection: { type: 'system', label: 'System audio' } });
+  await enterPerform();
+  await readAudio().startLiveInput?.();
+  await expect.poll(readLivePhase).toBe('live');
+  output.replaceStage();
+  await expect.poll(readAudio).toMatchObject({ livePhase: 'idle', canStartLive: true });
+});
+
 test('what the operator does reaches the stage in as few commands as possible', async () => {
   await enterPerform();
   output.messages.length = 0;

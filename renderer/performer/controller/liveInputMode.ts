@@ -3,6 +3,9 @@ import { acceptConcreteAuthoritativeStatus } from '#shared';
 import type { AppMode } from '../status/performSupport';
 import type { FollowOutput, OutputControllerState, OutputView } from './outputState';
 
+const readSession = ({ stageStatus }: OutputView) =>
+  acceptConcreteAuthoritativeStatus(stageStatus)?.sinkSessionId ?? null;
+
 /** Names what is wrong with the stage's live input, once for each time; null while nothing is. */
 function describeFault({ stageSyncEnabled, stageStatus }: OutputView): string | null {
   if (!stageSyncEnabled) return 'stage-sync-off';
@@ -29,6 +32,7 @@ export function followLiveInputMode({
   readonly cancelNativeLiveIntent: () => void;
 }): readonly (() => void)[] {
   let lastAppMode: AppMode = 'listener';
+  let lastSession: string | null = null;
 
   function followMode(
     appMode: AppMode,
@@ -65,11 +69,14 @@ export function followLiveInputMode({
       (values) => followMode(...values),
     ),
     follow(
-      (view) => [describeFault(view)],
-      ([fault]) => {
+      (view) => [describeFault(view), readSession(view)],
+      ([fault, session]) => {
+        // One stage may follow another without a moment between them.
+        const isReplaced = session !== null && lastSession !== null && session !== lastSession;
+        lastSession = session ?? lastSession;
         const selection = readView().bootstrapAudioState.requestedLiveInputSelection as LiveInputSelection;
         // Another program's sound is no longer wanted after a fault, until somebody asks for it again.
-        if (!fault || !isNativeCaptureSelection(selection)) return;
+        if (!(fault || isReplaced) || !isNativeCaptureSelection(selection)) return;
         change({ desiredLiveInputActive: false });
         cancelNativeLiveIntent();
       },
