@@ -256,8 +256,9 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       bootstrapAckTimeoutMs: DEFAULT_NATIVE_OUTPUT_PATIENCE.bootstrapAckTimeoutMs * options.patienceScale,
       profileRenderAckTimeoutMs:
         DEFAULT_NATIVE_OUTPUT_PATIENCE.profileRenderAckTimeoutMs * options.patienceScale,
+      // A crowded processor that draws by itself stands still for seconds; a stage built anew would cost it more.
       steadyStatePublishStallTimeoutMs:
-        DEFAULT_NATIVE_OUTPUT_PATIENCE.steadyStatePublishStallTimeoutMs * options.patienceScale,
+        DEFAULT_NATIVE_OUTPUT_PATIENCE.steadyStatePublishStallTimeoutMs * options.patienceScale ** 2,
     },
     createWindow: options.createStageWindow,
     getStageUrl: () =>
