@@ -113,19 +113,26 @@ test('another program rebuilds exactly what the page hears', async () => {
 });
 
 test('a state leaves in pieces that the buffer of a receiver holds', async () => {
-  let inOneTurn = 0;
-  const turns: number[] = [];
+  let piece = 0;
+  const pieces: number[] = [];
+  const { setTimeout } = globalThis;
+  const rests = vi.spyOn(globalThis, 'setTimeout').mockImplementation(((
+    run: () => void,
+    delayMs?: number,
+  ) => {
+    if (delayMs === 1) {
+      pieces.push(piece);
+      piece = 0;
+    }
+    return setTimeout(run, delayMs);
+  }) as typeof setTimeout);
+  ends.push(() => rests.mockRestore());
   const { runtime, register, turnOn } = openExport({
     openSocket({ onReady }) {
       queueMicrotask(onReady);
       return {
         async send() {
-          inOneTurn += 1;
-          if (inOneTurn > 1) return;
-          setImmediate(() => {
-            turns.push(inOneTurn);
-            inOneTurn = 0;
-          });
+          piece += 1;
         },
         close() {},
       };
@@ -134,8 +141,8 @@ test('a state leaves in pieces that the buffer of a receiver holds', async () =>
   register('local');
   await turnOn(9000);
   await eventually(() => expect(runtime.getStatus().sentStateBatchCount).toBe(1));
-  expect(turns.length).toBeGreaterThan(3);
-  expect(Math.max(...turns)).toBeLessThanOrEqual(32);
+  expect(pieces.length).toBeGreaterThan(3);
+  expect(Math.max(...pieces, piece)).toBeLessThanOrEqual(32);
 });
 
 test('a new port, a new rate, another producer, silence and the end: each stream is told apart', async () => {
