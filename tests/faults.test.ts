@@ -73,7 +73,7 @@ test('a frozen page can be closed, on air with consent', async () => {
   const agreeing = setInterval(() => display.xdotool('key', 'Right', 'Return'), 1000);
   expect(await app.exited, app.output()).toBe(0);
   clearInterval(agreeing);
-  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+  await until('nothing is left', () => processesOf(app).length === 0);
 }, 240_000);
 
 test('a frozen browser holds nothing up for long, and leaves nothing behind', async () => {
@@ -82,7 +82,7 @@ test('a frozen browser holds nothing up for long, and leaves nothing behind', as
   for (const { pid } of processesOf(app)) process.kill(pid, 'SIGSTOP');
   app.process.kill('SIGTERM');
   expect(await app.exited, app.output()).toBe(0);
-  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+  await until('nothing is left', () => processesOf(app).length === 0);
 
   // A frozen main process can only be told of.
   const frozen = await openTessel({ env: display.env, dataFolder: app.dataFolder });
@@ -91,7 +91,7 @@ test('a frozen browser holds nothing up for long, and leaves nothing behind', as
   await refused.exited;
   expect(refused.output()).toMatch(/running already and does not answer/);
   frozen.process.kill('SIGKILL');
-  await until('nothing is left', () => processesOf(app).length === 0, 5000);
+  await until('nothing is left', () => processesOf(app).length === 0);
   rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 

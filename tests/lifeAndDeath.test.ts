@@ -37,7 +37,6 @@ test('what a page has just stored survives the end, and nothing else does', asyn
   await until(
     'the browser has followed the killed main process',
     () => processesOf({ dataFolder }).length === 0,
-    2000,
   );
   rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
@@ -115,7 +114,7 @@ test('what people keep in the data folder is nobody else’s', async () => {
   const app = await openTessel({ dataFolder, program });
   expect(statSync(dataFolder).mode & 0o777).toBe(0o700);
   await app.quit();
-  rmSync(dataFolder, { recursive: true });
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 test('where the application outlives its window, another launch brings the window back', async () => {

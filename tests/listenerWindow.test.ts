@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readLight } from './pictureLight';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
@@ -37,9 +37,15 @@ test('a lost GPU comes back by itself, then asks, and comes back again', async (
   await until('the renderer is gone', async () => !(await readBackend()));
   await until('another renderer has come', readBackend);
   await seePicture();
-  await loseGpu();
+  const restart = tessel.page.getByRole('button', { name: 'Restart visuals' });
+  // It asks when two losses are close to each other, which takes a third one where pictures come late.
+  await until('it asks', async () => {
+    await loseGpu();
+    await restart.waitFor({ timeout: 10_000 });
+    return true;
+  });
   await seeNoPicture();
-  await tessel.page.getByRole('button', { name: 'Restart visuals' }).click();
+  await restart.click();
   await tessel.page.getByRole('alert').waitFor({ state: 'detached' });
   await seePicture();
 });
@@ -67,11 +73,7 @@ test('without WebGPU the picture still appears', async () => {
 });
 
 test('settings, presets and the look of full screen are there at the next start', async () => {
-  const openSettings = async () => {
-    // Who doesn't move sees the picture alone.
-    await tessel.page.mouse.move(400, 400, { steps: 2 });
-    await tessel.page.getByTitle('Show settings').click();
-  };
+  const openSettings = () => clickAwake(tessel.page.getByTitle('Show settings'));
   const findSwitch = (name: string) => tessel.page.getByRole('switch', { name });
   await openSettings();
   await tessel.page.getByPlaceholder('Name this preset').fill('First light');

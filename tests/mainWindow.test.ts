@@ -128,8 +128,9 @@ test('nothing of the browser shows through: its keys, its windows, its ways of l
     'alt+Left',
   );
   await new Promise((resolve) => setTimeout(resolve, 500));
-  expect([windowCount(), page.url(), await page.evaluate(() => [innerWidth, devicePixelRatio])]).toEqual([
-    1,
+  // A window that was refused may still be on its way out.
+  await until('there is one window', () => windowCount() === 1);
+  expect([page.url(), await page.evaluate(() => [innerWidth, devicePixelRatio])]).toEqual([
     address,
     [1280, 1],
   ]);

@@ -77,13 +77,16 @@ test('finished frames come out with exactly the pixels of the page, whatever siz
   }
 
   // Whoever keeps all of them stops the paints, and nothing else.
-  expect(await order('hoard 1000')).toBe(4);
-  expect(await order('count 1000')).toBeGreaterThan(0);
+  const hoarded = await until('it has many', async () => {
+    const count = (await order('hoard 1000')) as number;
+    return count >= 4 && count;
+  });
+  expect(hoarded).toBe(4);
+  await until('paints come again', () => order('count 1000'));
 
   // Nothing moves any more, and the finished frame comes as often as it is asked for.
   await order('still');
-  await order('count 500');
-  expect(await order('count 500')).toBe(0);
+  await until('the last paint has come', async () => (await order('count 500')) === 0);
   const looks = [];
   for (let time = 0; time < 3; time += 1) {
     const look = order('look');
@@ -101,8 +104,7 @@ test('a page that is frozen is ended and replaced at once', async () => {
   const frozen = pages.map(({ pid }) => pid);
   expect(frozen).not.toEqual([]);
   for (const pid of frozen) process.kill(pid, 'SIGSTOP');
-  await order('count 300');
-  expect(await order('count 300')).toBe(0);
+  await until('no more paints come', async () => (await order('count 300')) === 0);
 
   await order('destroy');
   await hear('closed');

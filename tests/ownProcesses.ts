@@ -2,8 +2,14 @@ import { type ChildProcess, spawnSync } from 'node:child_process';
 
 const running = new Set<ChildProcess>();
 // A test that fails half-way never comes to its own clean-up.
-process.on('exit', () => {
+const endAll = () => {
   for (const child of running) child.kill('SIGKILL');
+};
+process.on('exit', endAll);
+// This is how the test runner ends those who ran a file.
+process.once('SIGTERM', () => {
+  endAll();
+  process.kill(process.pid, 'SIGTERM');
 });
 
 /** Sees to it that a program doesn't outlive the tests that started it. */

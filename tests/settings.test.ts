@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readLight } from './pictureLight';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
@@ -27,15 +27,10 @@ afterAll(async () => {
 const button = (name: string | RegExp) => tessel.page.getByRole('button', { name, exact: true });
 const readLogoSize = () => tessel.page.getByRole('spinbutton', { name: 'Logo Size value' }).inputValue();
 
-/** The interface fades while nobody moves; a hand on the mouse brings it back. */
-async function wake() {
-  await tessel.page.mouse.move(500, 300);
-  await tessel.page.mouse.move(520, 320);
-}
+const camera = () => tessel.page.getByRole('group', { name: 'Camera controls' });
 
 async function findLogoSize() {
-  await wake();
-  await button('Toggle settings').click();
+  await clickAwake(button('Toggle settings'));
   await tessel.page.getByRole('textbox', { name: 'Filter controls' }).fill('logo size');
 }
 
@@ -55,10 +50,8 @@ test('a look found by name, seen, kept as a preset, and a view of it are all the
   await tessel.page.getByRole('combobox', { name: 'Saved presets' }).selectOption('Large');
   await button('Close settings').click();
 
-  await wake();
-  await tessel.page.getByRole('group', { name: 'Camera controls' }).hover();
-  await button('Top view').click();
-  await button('Camera views').click();
+  await clickAwake(button('Top view'), camera());
+  await clickAwake(button('Camera views'), camera());
   await tessel.page.getByRole('textbox', { name: 'View name' }).fill('From above');
   await button('Save current view').click();
   await tessel.page.getByText('From above').waitFor();
@@ -72,8 +65,6 @@ test('a look found by name, seen, kept as a preset, and a view of it are all the
     await tessel.page.getByRole('combobox', { name: 'Saved presets' }).locator('option').allInnerTexts(),
   ).toContain('Large');
   await button('Close settings').click();
-  await wake();
-  await tessel.page.getByRole('group', { name: 'Camera controls' }).hover();
-  await button('Camera views').click();
+  await clickAwake(button('Camera views'), camera());
   await tessel.page.getByText('From above').waitFor();
 });

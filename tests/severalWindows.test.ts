@@ -26,13 +26,14 @@ test('windows open while the oldest one reloads or closes, and each hears what i
   await asking.evaluate(() => testBridge.invoke('windows-beside', 'reload', 5));
   await asking.evaluate(() => testBridge.invoke('windows-beside', 'close', 1));
   await until('six new windows stand beside the one that asked', () => pages().length === 7);
-  const greetings = await Promise.all(
-    pages()
-      .slice(1)
-      .map((page) => page.evaluate(() => testBridge.greetings())),
-  );
-  expect(greetings).toEqual([[0], [1], [2], [3], [4], [0]]);
-  expect(program.output()).toContain('last words of a page');
+  const readGreetings = () =>
+    Promise.all(
+      pages()
+        .slice(1)
+        .map((page) => page.evaluate(() => testBridge.greetings())),
+    );
+  await expect.poll(readGreetings).toEqual([[0], [1], [2], [3], [4], [0]]);
+  await expect.poll(program.output).toContain('last words of a page');
   expect(program.output()).not.toContain('last words of nobody');
 });
 
@@ -67,7 +68,7 @@ const isFree = (port: number) =>
 
 /** The first of two free ports, below those that the system gives to connections of its own. */
 async function freePair() {
-  for (let port = 20_000 + (process.pid % 10_000); port < 32_000; port += 2) {
+  for (let port = 30_000 + (process.pid % 1000); port < 32_000; port += 2) {
     if ((await isFree(port)) && (await isFree(port + 1))) return port;
   }
   throw new Error('No two ports beside each other are free.');

@@ -216,8 +216,10 @@ test('a second window has a bridge of its own, and comes back after a crash', as
   devTools.send('Page.crash').catch(() => {});
   await until('the crash is heard', () => program.output().includes('{"type":"renderer","reason":"crashed"'));
   await until('something else stands there', () => program.output().split('hello from 400').length === 3);
-  display.xdotool('key', 'Return');
+  // Until the window has the keyboard, nobody hears it.
+  const pressing = setInterval(() => display.xdotool('key', 'Return'), 500);
   await until('the page is back', () => program.output().split('hello from 400').length === 4);
+  clearInterval(pressing);
   expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
 });
 

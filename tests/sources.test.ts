@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 const DEMO = fileURLToPath(new URL('../public/audio/tessel-demo.mp3', import.meta.url));
@@ -84,20 +84,15 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await page.getByText('1 of 2').waitFor();
   await button('Pause').waitFor();
   await seeSound();
-  const openCamera = async () => {
-    await page.mouse.move(300, 300, { steps: 2 });
-    await page.getByRole('group', { name: 'Camera controls' }).hover();
-  };
-  await openCamera();
-  await button('Top view').click();
+  const camera = page.getByRole('group', { name: 'Camera controls' });
+  await clickAwake(button('Top view'), camera);
   await button('Next track').click();
   await page.getByText('2 of 2').waitFor();
   await button('Pause').waitFor();
   await seeSound();
-  await openCamera();
   // A chosen view outlasts the track.
-  await page.getByRole('button', { name: 'Top view', pressed: true }).waitFor();
-  await button('Reset camera').click();
+  await clickAwake(page.getByRole('button', { name: 'Top view', pressed: true }), camera);
+  await clickAwake(button('Reset camera'), camera);
   const timeline = page.getByRole('slider', { name: 'Playback position' });
   const { x, y, width, height } = (await timeline.boundingBox())!;
   await page.mouse.move(x + 4, y + height / 2);

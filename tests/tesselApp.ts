@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright';
+import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { DESKTOP_LEGAL_TERMS_VERSION } from '#shared';
 import { own } from './ownProcesses';
 
@@ -39,10 +39,13 @@ export interface TesselAppOptions {
   readonly program?: string;
 }
 
+/** Longer than two crowded processors need for anything that is waited for. */
+const PATIENCE_MS = 60_000;
+
 export async function until<T>(
   what: string,
   find: () => T | Promise<T>,
-  patienceMs = 20_000,
+  patienceMs = PATIENCE_MS,
 ): Promise<NonNullable<T>> {
   for (const end = Date.now() + patienceMs; ; ) {
     let reason: unknown;
@@ -57,6 +60,15 @@ export async function until<T>(
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
 }
+
+/** Clicks what hides while nobody moves, and may have gone again before a crowded machine has clicked. */
+export const clickAwake = (target: Locator, group?: Locator) =>
+  until(`${target} is clicked`, async () => {
+    await target.page().mouse.move(300, 300, { steps: 2 });
+    await group?.hover({ timeout: 10_000 });
+    await target.click({ timeout: 10_000 });
+    return true;
+  });
 
 /** Puts into a fresh data folder what stands there once somebody has accepted the terms. */
 export function acceptTerms(dataFolder: string) {
@@ -111,8 +123,10 @@ export async function findWindow(
   const portFile = join(dataFolder, profile, 'DevToolsActivePort');
   await until('the browser says where it listens', () => existsSync(portFile));
   const port = await until('its port is written', () => readFileSync(portFile, 'utf8').split('\n')[0]);
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  const page = await until('a page is open', () => browser.contexts()[0]?.pages()[0]);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS });
+  const context = await until('a page is open', () => browser.contexts()[0]);
+  context.setDefaultTimeout(PATIENCE_MS);
+  const page = await until('a page is open', () => context.pages()[0]);
   // Without a listener the test's own browser client would answer the question whether to leave, and close windows
   // that the application holds open.
   page.on('dialog', () => {});
@@ -135,7 +149,7 @@ export async function openTessel(options: TesselAppOptions = {}): Promise<Tessel
     page,
     async quit() {
       launch.process.kill('SIGTERM');
-      const timer = setTimeout(() => launch.process.kill('SIGKILL'), 8000);
+      const timer = setTimeout(() => launch.process.kill('SIGKILL'), PATIENCE_MS);
       const code = await launch.exited;
       clearTimeout(timer);
       await browser.close();

@@ -26,7 +26,7 @@ import {
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { packTessel } from '../tools/package.mjs';
 import { own } from './ownProcesses';
-import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, findWindow, openTessel, type TesselApp, until } from './tesselApp';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const OLD = '1.6.1';
@@ -166,8 +166,7 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
       PATIENCE_MS,
     );
   async function clickRestart(page: Page) {
-    await page.mouse.move(300, 300);
-    await page.getByRole('button', { name: /^Update: / }).click();
+    await clickAwake(page.getByRole('button', { name: /^Update: / }));
     await page.getByRole('button', { name: 'Restart to update' }).click();
   }
   /** The process that holds the data folder, whoever started it. */

@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { encodePng, toRedFirst } from '../tools/pngFile.mjs';
 import { own } from './ownProcesses';
+import { until } from './tesselApp';
 
 /** A screen of its own with a window manager, where real windows open and real keys are pressed. */
 export interface VirtualDisplay {
@@ -28,13 +29,11 @@ export interface Pixels {
 
 export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): Promise<VirtualDisplay> {
   const folder = mkdtempSync(join(tmpdir(), 'tessel-display-'));
-  // The server itself finds a free number, and keeps its picture in a file.
+  // The server itself finds a free number, and keeps its picture in a file. It would begin anew, and end its window
+  // manager, whenever the last program leaves.
+  const options = `-displayfd 3 -screen 0 ${width}x${height}x24 -nolisten tcp -noreset`.split(' ');
   const server = own(
-    spawn(
-      'Xvfb',
-      ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder, '-nolisten', 'tcp'],
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
-    ),
+    spawn('Xvfb', ['-fbdir', folder, ...options], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] }),
   );
   const number = await new Promise<string>((resolve, reject) => {
     (server.stdio[3] as Readable).once('data', (text: Buffer) => resolve(text.toString().trim()));
@@ -50,7 +49,13 @@ export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): P
     return { width, height, bytes: file.subarray(start, start + width * height * 4) };
   };
   const xdotool = (...args: readonly string[]) =>
-    execFileSync('xdotool', args, { env: { ...process.env, ...env }, encoding: 'utf8' }).trim();
+    execFileSync('xdotool', args, {
+      env: { ...process.env, ...env },
+      encoding: 'utf8',
+      stdio: 'pipe',
+    }).trim();
+  // Only it answers this; keys that close and move windows are its own.
+  await until('the window manager is there', () => xdotool('get_num_desktops'));
 
   return {
     env,
@@ -60,7 +65,7 @@ export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): P
     close() {
       manager.kill('SIGKILL');
       server.kill('SIGTERM');
-      if (existsSync(folder)) rmSync(folder, { recursive: true });
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }
