@@ -1,19 +1,8 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import type { Reporter, TestModule } from 'vitest/node';
 import { webGpuFlags } from './shell/chromium/browserFlags.mjs';
 import { findBrowser } from './shell/chromium/findBrowser.mjs';
-
-/** Ends the run with one plain line that any script can read, below the tests that are to be looked at all the same. */
-const closingLine: Reporter = {
-  onTestRunEnd(modules: readonly TestModule[]) {
-    const tests = modules.flatMap((module) => [...module.children.allTests()]);
-    for (const test of tests)
-      if (test.diagnostic()?.flaky) console.log(`Only at the second try: ${test.fullName}`);
-    const count = (state: string) => tests.filter((test) => test.result().state === state).length;
-    console.log(`${count('passed')} passed, ${count('failed')} failed, ${count('skipped')} skipped`);
-  },
-};
 
 // `npm run bench` runs the files named *.bench.ts instead: they print figures and judge nothing.
 const kind = process.env.TESSEL_BENCH ? 'bench' : 'test';
@@ -21,13 +10,13 @@ const benchFlags = kind === 'bench' ? ['--disable-dawn-features=timestamp_quanti
 
 const ignored = ['**/node_modules/**', '**/dist/**'];
 
-/** Real browsers on a crowded machine miss a moment now and then; what fails twice is a fault. */
-const TRIES_AGAIN = 1;
-
 export default defineConfig({
   define: { DEV_BUILD: true },
   test: {
-    reporters: ['default', closingLine],
+    setupFiles: ['tests/patience.ts'],
+    expect: { poll: { timeout: 20_000 } },
+    // Read here for all projects.
+    browser: { connectTimeout: 180_000 },
     projects: [
       {
         extends: true,
@@ -64,7 +53,6 @@ export default defineConfig({
         },
         test: {
           name: 'page',
-          retry: TRIES_AGAIN,
           include: [`**/*.page.${kind}.{ts,tsx}`],
           exclude: ignored,
           sequence: { groupOrder: 1 },
@@ -73,7 +61,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            connectTimeout: 180_000,
             provider: playwright({
               launchOptions: {
                 executablePath: findBrowser() ?? undefined,
@@ -94,13 +81,13 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'window',
-          retry: TRIES_AGAIN,
           include: [`tests/**/*.${kind}.ts`],
           sequence: { groupOrder: 2 },
           globalSetup: ['tests/prepareRun.ts'],
-          fileParallelism: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // A window whose picture is drawn in software keeps three processors busy.
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 4)),
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
         },
       },
     ],
