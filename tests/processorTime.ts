@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { processesOf } from './ownProcesses';
 import type { TesselApp } from './tesselApp';
 
-/** Processor time of a process and its threads so far; nothing once it has ended. Only Linux tells. */
+/** Processor time of a process and its threads so far; nothing once it has ended. */
 function readProcessorMs(pid: number): number {
   try {
     const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
@@ -17,12 +17,13 @@ const childrenOf = (pid: number) =>
 
 /**
  * What each part of an application has computed so far, in milliseconds: "main", "helper", and every browser under the
- * name of its profile's folder, such as "screen-browser".
+ * name of its profile's folder, such as "screen-browser". Only Linux tells.
  */
 export function readProcessorTimes({
   process: main,
   dataFolder,
 }: TesselApp): Readonly<Record<string, number>> {
+  if (process.platform !== 'linux') return {};
   const times: Record<string, number> = { main: readProcessorMs(main.pid!), helper: 0 };
   const browsers = processesOf({ dataFolder });
   const known = new Set(browsers.map(({ pid }) => pid));
