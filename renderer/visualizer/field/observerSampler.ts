@@ -74,11 +74,14 @@ export function createCymaticObserverSampler(presentation: ObserverPresentation)
       const scale = reciprocalRadius.mul(TEXTURE_SCALE).toConst();
       const origin = rayOriginLocal.mul(scale).toConst();
       const direction = unitRayDirLocal.mul(scale).toConst();
+      const locate = (distance: Node<'float'>): ObserverFootprint => {
+        const point = direction.mul(distance).add(origin).toConst();
+        return { coordinate: point.abs().add(CENTRE_COORDINATE), side: sign(point) };
+      };
       return {
+        locate,
         sampleCymaticObserverGeometry(distance: Node<'float'>): ObserverGeometrySample {
-          const point = direction.mul(distance).add(origin).toConst();
-          const side = sign(point);
-          const coordinate = point.abs().add(CENTRE_COORDINATE);
+          const { coordinate, side } = locate(distance);
           const geometry = read(presentation.observerGeometryTexture, coordinate).toConst();
           return {
             footprint: { coordinate, side },

@@ -18,9 +18,8 @@ import { createCymaticFieldCache } from '../field/cymaticFieldCache';
 import { createProbeRenderer } from '../gpu/shaderProbe';
 import { createWebGpuPostPipeline } from '../post/postPipeline';
 import { createScreenPass, screenPassUv } from '../post/screenPass';
-import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
-import { createRaymarchVolumeMesh, resolveLongestSampleInterval } from '../volume/raymarchVolumeMesh';
+import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import { RAYMARCH_SHADER_VARIABLES } from '../volume/volumeIntegrator';
 
 const ROUNDS = 12;
@@ -77,9 +76,6 @@ test.for(['beat', 'chord', 'voice'] as const)('one picture, pass by pass (%s)', 
   const volume = createRaymarchVolumeMesh({
     radius: 3,
     fieldCache,
-    plasmaProfileLookup: createPlasmaProfileLookup({
-      maximumIntervalWidthWorld: resolveLongestSampleInterval(3),
-    }),
     uniforms,
   });
   const scene = new Scene().add(volume);

@@ -16,12 +16,10 @@ import {
   createWebGlFallbackPipeline,
   createWebGpuPostPipeline,
 } from '../post/postPipeline';
-import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import {
   applyRaymarchVolumeShape,
   createRaymarchVolumeMesh,
-  resolveLongestSampleInterval,
   setRaymarchVolumeSteps,
 } from '../volume/raymarchVolumeMesh';
 
@@ -60,13 +58,18 @@ export async function openPictureStudio({
   width,
   height,
   useWebGL = false,
+  pixelRatio = 1,
 }: {
   width: number;
   height: number;
   useWebGL?: boolean;
+  /** Below 1 for pictures that will be stretched, as those of a GPU that is slow. */
+  pixelRatio?: number;
 }): Promise<PictureStudio> {
   const renderer = new WebGPURenderer({ forceWebGL: useWebGL, depth: false });
   await renderer.init();
+  renderer.setPixelRatio(pixelRatio);
+  renderer.setSize(width / pixelRatio, height / pixelRatio, false);
   renderer.toneMapping = ACESFilmicToneMapping;
   const screen = new RenderTarget(width, height, { type: UnsignedByteType, depthBuffer: false });
   renderer.setOutputRenderTarget(screen);
@@ -81,10 +84,7 @@ export async function openPictureStudio({
     getApertureRevision: () => source.read().revision,
     useWebGL,
   });
-  const plasmaProfileLookup = createPlasmaProfileLookup({
-    maximumIntervalWidthWorld: resolveLongestSampleInterval(radius),
-  });
-  const volume = createRaymarchVolumeMesh({ radius, fieldCache, plasmaProfileLookup, uniforms });
+  const volume = createRaymarchVolumeMesh({ radius, fieldCache, uniforms });
   const scene = new Scene().add(volume);
   const camera = new PerspectiveCamera(65, width / height, 0.1, 100);
   const pipelines = new Map<boolean, BuiltPipeline>();
@@ -150,8 +150,7 @@ export async function openPictureStudio({
 
     async close() {
       for (const { pipeline } of pipelines.values()) pipeline.dispose();
-      for (const resource of [fieldCache, source, plasmaProfileLookup, volume.geometry, screen])
-        resource.dispose();
+      for (const resource of [fieldCache, source, volume.geometry, screen]) resource.dispose();
       for (const material of volume.userData.raymarchMaterialCache.values()) material.dispose();
       await renderer.dispose();
     },

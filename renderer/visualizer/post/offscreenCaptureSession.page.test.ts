@@ -9,7 +9,6 @@ import {
 import { expect, test } from 'vitest';
 import { createOctantTextures, describeObserverOctant } from '../field/observerOctant';
 import { createProbeRenderer } from '../gpu/shaderProbe';
-import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import { createCaptureCamera, createOffscreenCaptureSession } from './offscreenCaptureSession';
@@ -36,7 +35,6 @@ test('a capture has a size of its own, and brings back what the raymarch worked 
   const volume = createRaymarchVolumeMesh({
     radius: 3,
     fieldCache,
-    plasmaProfileLookup: createPlasmaProfileLookup({ maximumIntervalWidthWorld: 0.375 }),
     uniforms: createRaymarchUniforms(),
   });
   const scene = new Scene().add(volume);

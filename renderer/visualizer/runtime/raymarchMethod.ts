@@ -13,9 +13,8 @@ import { createBroadbandFieldSource } from '../field/broadbandFieldSource';
 import { createCymaticFieldCache } from '../field/cymaticFieldCache';
 import { type CompilingRenderer, withPreviousRenderTarget } from '../gpu/passCompilation';
 import { createIdleLogoHologram } from '../volume/idleLogoHologram';
-import { createPlasmaProfileLookup } from '../volume/plasmaProfileLookup';
 import { createRaymarchUniforms } from '../volume/raymarchUniforms';
-import { createRaymarchVolumeMesh, resolveLongestSampleInterval } from '../volume/raymarchVolumeMesh';
+import { createRaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
 import { enqueueRaymarchObservation, revokeRaymarchObservations } from './observationAdmission';
 import { prepareRaymarchPresentation } from './presentationPreparation';
 import type { PresentationPrepareResult, PresentationRequest } from './presentationRecords';
@@ -94,13 +93,9 @@ function setupRaymarchRuntime({
     getApertureRevision: () => fieldSource.read().revision,
     useWebGL,
   });
-  const plasmaProfileLookup = createPlasmaProfileLookup({
-    maximumIntervalWidthWorld: resolveLongestSampleInterval(radius),
-  });
   const volumeMesh = createRaymarchVolumeMesh({
     radius,
     fieldCache,
-    plasmaProfileLookup,
     uniforms,
     cavityGeometry: effectiveCavityGeometry,
     volumeShape: normalizeVolumeShape(parameters.volumeShape),
@@ -118,7 +113,6 @@ function setupRaymarchRuntime({
     uniforms,
     fieldSource,
     fieldCache,
-    plasmaProfileLookup,
     ...createRestingState(),
     requestedCavityGeometry,
     effectiveCavityGeometry,
@@ -132,7 +126,6 @@ function disposeRaymarchRuntime(state: RaymarchRuntimeState | null | undefined):
   state.latestFeatureFrame = null;
   state.fieldCache.dispose();
   state.fieldSource.dispose();
-  state.plasmaProfileLookup.dispose();
   for (const variant of state.volumeMesh.userData.raymarchMaterialCache.values()) variant.dispose();
   const geometries = new Set<BufferGeometry>();
   state.points.traverse((object) => {

@@ -69,7 +69,6 @@ export interface RaymarchRuntimeState extends AdaptiveRaymarchHolder {
   readonly uniforms: RaymarchUniforms;
   readonly fieldSource: RuntimeFieldSource;
   readonly fieldCache: RuntimeFieldCache;
-  readonly plasmaProfileLookup: { dispose(): void };
 
   presentationReady: boolean;
   preparation: PresentationPreparation | null;

@@ -68,7 +68,6 @@ export function createRuntimeStateFixture() {
       }),
       dispose() {},
     },
-    plasmaProfileLookup: { dispose() {} },
     ...createRestingState(),
   } as unknown as RaymarchRuntimeState;
 

@@ -1,9 +1,13 @@
-import { float, inverseSqrt, max, min, sqrt, texture, vec2 } from 'three/tsl';
+import { abs, inverseSqrt, max, min, sign, sqrt, vec4 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { CYMATIC_OBSERVER_REFERENCE } from '#engine';
-import type { PlasmaProfileLookup } from './plasmaProfileLookup';
 
 const {
+  sheetFwhmWorld,
+  continuitySpineWidthRatio,
+  spineWidthRatio,
+  coreWidthRatio,
+  sheathWidthRatio,
   spineEnergyWeight,
   coreEnergyWeight,
   sheathEnergyWeight,
@@ -14,6 +18,16 @@ const {
 
 const ENERGY = spineEnergyWeight + coreEnergyWeight + sheathEnergyWeight;
 const SMALLEST_SQUARED_NORMAL = 1e-16;
+
+type Layers<T> = readonly [continuitySpine: T, detailSpine: T, core: T, sheath: T];
+
+/** Full widths at half maximum of the sheet's layers. */
+export const PLASMA_LAYER_FWHM_WORLD: Layers<number> = [
+  continuitySpineWidthRatio * sheetFwhmWorld,
+  spineWidthRatio * sheetFwhmWorld,
+  coreWidthRatio * sheetFwhmWorld,
+  sheathWidthRatio * sheetFwhmWorld,
+];
 
 /** How densely each layer of the plasma sheet fills the piece of a ray that one sample stands for. */
 export type PlasmaLayerDensities = {
@@ -34,24 +48,43 @@ export function resolveNormalDotRay(
   return min(slope.mul(inverseSqrt(max(surfaceNormalSquaredMagnitude, SMALLEST_SQUARED_NORMAL))), 1);
 }
 
-/** The profiles of all four layers, in the order of the table's channels, with one filtered read. */
-export function samplePlasmaProfile({
-  distanceWorld,
-  intervalWidthWorld,
-  profileLookup,
-}: {
-  distanceWorld: Node<'float'>;
-  intervalWidthWorld: Node<'float'>;
-  profileLookup: PlasmaProfileLookup;
-}): Node<'vec4'> {
-  const { width, height } = profileLookup.texture;
-  const column = sqrt(min(distanceWorld.mul(1 / profileLookup.maximumSignedDistanceWorld), 1));
-  const row = sqrt(intervalWidthWorld.mul(1 / profileLookup.maximumIntervalWidthWorld));
-  const place = vec2(
-    column.mul((width - 1) / width).add(0.5 / width),
-    row.mul((height - 1) / height).add(0.5 / height),
-  );
-  return texture(profileLookup.texture, place).level(float(0));
+/** The error function, right to 5e-4 and without an exponential (Abramowitz and Stegun 7.1.27). */
+function approximateErf(x: Node<'vec4'>): Node<'vec4'> {
+  const size = abs(x).toConst();
+  const series = size
+    .mul(0.078108)
+    .add(0.000972)
+    .mul(size)
+    .add(0.230389)
+    .mul(size)
+    .add(0.278393)
+    .mul(size)
+    .add(1)
+    .toConst();
+  const squared = series.mul(series).toConst();
+  return sign(x).mul(squared.mul(squared).reciprocal().oneMinus());
+}
+
+/**
+ * How bright the four layers are on the way between two distances from the sheet, in the mean. A blur widens each
+ * layer and leaves it as much light as it had.
+ */
+export function createPlasmaProfiles(blurWorld: Node<'float'>) {
+  const own = vec4(...PLASMA_LAYER_FWHM_WORLD);
+  const seen = sqrt(own.mul(own).add(blurWorld.mul(blurWorld))).toConst();
+  const scale = vec4(2 * Math.sqrt(Math.LN2))
+    .div(seen)
+    .toConst();
+  const peak = own
+    .div(seen)
+    .mul(Math.sqrt(Math.PI) / 2)
+    .toConst();
+  return (one: Node<'float'>, other: Node<'float'>): Node<'vec4'> => {
+    const from = scale.mul(min(one, other)).toConst();
+    // On a shorter way the difference of two close numbers would say little.
+    const to = max(scale.mul(max(one, other)), from.add(0.02)).toConst();
+    return approximateErf(to).sub(approximateErf(from)).div(to.sub(from)).mul(peak);
+  };
 }
 
 /** The densities for a sheet in full presence; where it is fainter, all four shrink alike. */

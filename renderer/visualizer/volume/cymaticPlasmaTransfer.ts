@@ -1,15 +1,14 @@
-import { abs, float, max, min, pow, sqrt, vec3, vec4 } from 'three/tsl';
+import { abs, clamp, float, max, min, mix, pow, sqrt, vec3 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { createCymaticObserverSampler, type ObserverPresentation } from '../field/observerSampler';
 import {
+  createPlasmaProfiles,
   type PlasmaLayerDensities,
   resolveNormalDotRay,
   resolvePlasmaLayerDensities,
-  samplePlasmaProfile,
 } from './cymaticPlasmaCarrierNode';
 import { PLASMA_CALIBRATION } from './plasmaCalibration';
 import type { PlasmaControls } from './plasmaControls';
-import type { PlasmaProfileLookup } from './plasmaProfileLookup';
 
 /** What the plasma gives and takes at one place of a ray, for each world unit of its way. */
 export type OpticalTransferSample = {
@@ -19,11 +18,17 @@ export type OpticalTransferSample = {
   readonly extinction: Node<'float'>;
 };
 
-/** The piece of a ray that one sample stands for. */
-export type RayPiece = { readonly sampleDistance: Node<'float'>; readonly stepSize: Node<'float'> };
+/** A piece of a ray, by the distances of its ends from the ray's origin. */
+export type RayPiece = { readonly from: Node<'float'>; readonly to: Node<'float'> };
 
-/** Goes along a ray. Most places are empty, so what one holds is worked out only where there is light. */
+/**
+ * Goes along a ray, piece by piece. The sheet is looked for at the ends of each, and neighbours share theirs: so they
+ * agree on where it passes. Most pieces are empty, so what one holds is worked out only where there is light.
+ */
 export type OpticalTransferRaySampler = {
+  /** Before the first piece: where it begins. */
+  readonly enter: (distance: Node<'float'>) => void;
+  /** Goes on to a piece's end; says whether there is light on the way. */
   readonly look: (piece: RayPiece) => Node<'bool'>;
   /** What there is in the piece that `look` looked at last. */
   readonly resolve: (piece: RayPiece) => OpticalTransferSample;
@@ -36,7 +41,7 @@ export type OpticalTransfer = {
   }) => OpticalTransferRaySampler;
 };
 
-/** Beyond its own half width, a sample this far from the sheet sees no light that a display could show. */
+/** This far from the sheet there is no light that a display could show. */
 const GLOW_REACH_WORLD = 0.025;
 
 /**
@@ -113,14 +118,12 @@ export function createPlasmaOpticalTransfer({
   pixelSpread,
   controls,
   fieldCache,
-  plasmaProfileLookup,
 }: {
   radius: Node<'float'>;
   /** Half a pixel's width at a distance of 1, where lines as thin as that must not get lost. */
   pixelSpread: Node<'float'>;
   controls: PlasmaControls;
   fieldCache: ObserverPresentation;
-  plasmaProfileLookup: PlasmaProfileLookup;
 }): OpticalTransfer {
   const observer = createCymaticObserverSampler(fieldCache);
   return {
@@ -130,41 +133,69 @@ export function createPlasmaOpticalTransfer({
         unitRayDirLocal,
         reciprocalRadius: float(1).div(max(radius, 1e-4)),
       });
-      // Looking and shading stand in different blocks of the shader; these carry over what was seen: where, the
-      // distance from the sheet, and the squared length and slope of its normal.
-      const place = vec3(0).toVar();
-      const seen = vec4(0).toVar();
+      /** The sheet at one place: its distance, the slope of its normal along the ray, and the normal's squared length. */
+      const seeSheet = (distance: Node<'float'>) => {
+        const sheet = ray.sampleCymaticObserverGeometry(distance);
+        return vec3(
+          sheet.signedDistanceWorld,
+          sheet.surfaceNormalAlongRay,
+          sheet.surfaceNormalSquaredMagnitude,
+        );
+      };
+      // Looking and shading stand in different blocks of the shader; these carry over what was seen.
+      const before = vec3(0).toVar();
+      const after = vec3(0).toVar();
+      /** How far the middle of a piece lies off the straight way between its ends, by the slopes at both. */
+      const bend = (length: Node<'float'>) =>
+        before.y
+          .sub(after.y)
+          .mul(length)
+          .mul(1 / 8);
 
       return {
-        look({ sampleDistance, stepSize }) {
-          const geometry = ray.sampleCymaticObserverGeometry(sampleDistance);
-          const slope = abs(geometry.surfaceNormalAlongRay).toConst();
-          place.assign(geometry.footprint.coordinate);
-          seen.assign(
-            vec4(abs(geometry.signedDistanceWorld), slope, geometry.surfaceNormalSquaredMagnitude, 0),
-          );
-          // The normal is hardly ever much shorter than 1, which spares its length here.
-          const reach = stepSize.mul(slope).add(pixelSpread.mul(sampleDistance)).mul(0.5);
-          return seen.x.lessThan(reach.add(GLOW_REACH_WORLD));
+        enter(distance) {
+          after.assign(seeSheet(distance));
         },
 
-        resolve({ sampleDistance, stepSize }) {
-          const state = observer.sampleCymaticObserverOpticalState({ coordinate: place });
-          const normalDotRay = resolveNormalDotRay(seen.y, seen.z).toConst();
-          const layerProfiles = samplePlasmaProfile({
-            distanceWorld: seen.x,
-            // Seen from the side, a sheet is smeared over the pixel instead.
-            intervalWidthWorld: sqrt(normalDotRay.mul(normalDotRay).oneMinus())
-              .mul(pixelSpread.mul(sampleDistance))
-              .add(stepSize.mul(normalDotRay)),
-            profileLookup: plasmaProfileLookup,
-          }).toConst();
+        look({ from, to }) {
+          before.assign(after);
+          after.assign(seeSheet(to));
+          const nearest = min(abs(before.x), abs(after.x));
+          const reach = abs(bend(to.sub(from)))
+            .add(pixelSpread.mul(to).mul(0.5))
+            .add(GLOW_REACH_WORLD);
+          return min(before.x.mul(after.x), nearest.sub(reach)).lessThan(0);
+        },
+
+        resolve({ from, to }) {
+          const length = to.sub(from).toConst();
+          // Far from a sheet its distance is a mere guess: one end can't be farther than the other and the way between.
+          const farthest = min(abs(before.x), abs(after.x)).add(length).toConst();
+          const first = clamp(before.x, farthest.negate(), farthest).toConst();
+          const last = clamp(after.x, farthest.negate(), farthest).toConst();
+          const middle = first.add(last).mul(0.5).add(bend(length)).toConst();
+          const share = abs(first)
+            .div(max(abs(first).add(abs(last)), 1e-6))
+            .toConst();
+          const nearest = mix(from, to, share).toConst();
+          const normalDotRay = mix(
+            resolveNormalDotRay(abs(before.y), before.z),
+            resolveNormalDotRay(abs(after.y), after.z),
+            share,
+          ).toConst();
+          // Seen from the side, a sheet is smeared over the pixel.
+          const averageProfiles = createPlasmaProfiles(
+            sqrt(normalDotRay.mul(normalDotRay).oneMinus()).mul(pixelSpread.mul(nearest)),
+          );
+          const layerProfiles = averageProfiles(first, middle).add(averageProfiles(middle, last)).mul(0.5);
+
+          const state = observer.sampleCymaticObserverOpticalState(ray.locate(nearest));
           const surfaceSupport = state.localSurfaceSupport.toConst();
           const spectralColor = state.supportedChromaticity.mul(controls.spectralShare).toConst();
           return evaluatePlasmaOpticalTransfer({
             surfaceSupport,
             densities: resolvePlasmaLayerDensities({
-              layerProfiles,
+              layerProfiles: layerProfiles.toConst(),
               fineDetailAuthority: state.localFineDetailAuthority,
             }),
             materialColor: controls.materialColor.mul(surfaceSupport).add(spectralColor).toConst(),

@@ -1,6 +1,6 @@
 import { apertureSheetResponse, CYMATIC_OBSERVER_REFERENCE } from '#engine';
 import { type ObserverOctant, sampleObserverOctant } from '../field/observerOctant';
-import { PLASMA_LAYER_FWHM_WORLD } from './plasmaProfileLookup';
+import { PLASMA_LAYER_FWHM_WORLD } from './cymaticPlasmaCarrierNode';
 
 type Triple = readonly [number, number, number];
 
@@ -13,6 +13,8 @@ export type MarchedRay = {
   readonly radius: number;
   readonly steps: number;
   readonly cube: boolean;
+  /** Half a pixel's width at a distance of 1, in a picture that is drawn smaller than it is shown. */
+  readonly pixelSpread?: number;
   /** Linear colours of luminance 1, shown where the sound's own are off. */
   readonly color?: Triple;
   readonly surfaceColor?: Triple;
@@ -40,23 +42,42 @@ function crossing({ eye, direction, cube }: MarchedRay, radius: number): [number
   return square > 0 ? [nearest - Math.sqrt(square), nearest + Math.sqrt(square)] : [0, 0];
 }
 
-/** Light and extinction at one sample with the default controls, written the long way round. */
-function transfer(ray: MarchedRay, distance: number, stepSize: number) {
+/** The sheet as it is at one end of a piece. */
+function seeSheet(ray: MarchedRay, distance: number) {
   const position = along(ray.eye, ray.direction, distance).map((value) => value / ray.radius);
   const state = sampleObserverOctant(ray.octant, position as [number, number, number]);
   const normal = state.surfaceNormalWorld;
-  const cosine = Math.min(
-    Math.abs(normal.reduce((sum, value, axis) => sum + value * ray.direction[axis]!, 0)) /
-      Math.hypot(...normal),
-    1,
-  );
-  const [continuity, detail, core, sheath] = PLASMA_LAYER_FWHM_WORLD.map((fwhmWorld) =>
-    apertureSheetResponse({
-      signedDistanceWorld: state.signedDistanceWorld,
-      intervalWidthWorld: stepSize * cosine,
-      fwhmWorld,
-    }),
-  ) as [number, number, number, number];
+  const slope = normal.reduce((sum, value, axis) => sum + value * ray.direction[axis]!, 0);
+  return { ...state, slope, cosine: Math.min(Math.abs(slope) / Math.hypot(...normal), 1) };
+}
+
+/** Light and extinction of one piece with the default controls, written the long way round. */
+function transfer(ray: MarchedRay, from: number, to: number) {
+  const length = to - from;
+  const [before, after] = [seeSheet(ray, from), seeSheet(ray, to)];
+  const distances = [before, after].map(({ signedDistanceWorld }) => signedDistanceWorld);
+  const farthest = Math.min(...distances.map(Math.abs)) + length;
+  const [first, last] = distances.map((distance) => Math.min(farthest, Math.max(-farthest, distance))) as [
+    number,
+    number,
+  ];
+  const middle = (first + last) / 2 + ((before.slope - after.slope) * length) / 8;
+  const share = Math.abs(first) / (Math.abs(first) + Math.abs(last));
+  const nearest = from + share * length;
+  const cosine = before.cosine + share * (after.cosine - before.cosine);
+  const blur = (ray.pixelSpread ?? 0) * nearest * Math.sqrt(1 - cosine ** 2);
+  const [continuity, detail, core, sheath] = PLASMA_LAYER_FWHM_WORLD.map((own) => {
+    const fwhmWorld = Math.hypot(own, blur);
+    const halves = [first, last].map((end) =>
+      apertureSheetResponse({
+        signedDistanceWorld: (end + middle) / 2,
+        intervalWidthWorld: Math.abs(end - middle),
+        fwhmWorld,
+      }),
+    ) as [number, number];
+    return (((halves[0] + halves[1]) / 2) * own) / fwhmWorld;
+  }) as [number, number, number, number];
+  const state = seeSheet(ray, nearest);
 
   const { localSurfaceSupport: support, localFineDetailAuthority: fine } = state;
   const reference = CYMATIC_OBSERVER_REFERENCE;
@@ -109,7 +130,7 @@ export function marchRay(ray: MarchedRay): [number, number, number, number] {
   for (; reached < exit - piece / 1000; reached += piece) {
     const [from, to] = [Math.max(reached, near), Math.min(reached + piece, exit)];
     const length = to - from;
-    const { radiance, extinction } = transfer(ray, (from + to) / 2, length);
+    const { radiance, extinction } = transfer(ray, from, to);
     const integral = extinction > 0 ? (1 - Math.exp(-extinction * length)) / extinction : length;
     for (let channel = 0; channel < 3; channel++) {
       light[channel]! += radiance[channel]! * transmittance * integral;

@@ -4,18 +4,20 @@ import { createOctantTextures, describeObserverOctant } from '../field/observerO
 import { spectralPaletteColor } from '../field/spectralPalette';
 import { createProbeRenderer, PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { type MarchedRay, marchRay } from './marchedRay';
-import { createPlasmaProfileLookup } from './plasmaProfileLookup';
 import { createRaymarchUniforms } from './raymarchUniforms';
 import {
   applyRaymarchVolumeShape,
   createRaymarchVolumeMesh,
-  resolveLongestSampleInterval,
   setRaymarchVolumeSteps,
 } from './raymarchVolumeMesh';
 
 const RADIUS = 3;
+/** What the display's first step above black stands for. */
+const FAINTEST_LIGHT = 1 / 255 / 12.92;
 const WIDTH = 16;
 const HEIGHT = 12;
+/** Of the canvas, whose pixels say how far thin sheets are smeared when it will be stretched. */
+const CANVAS = { width: 640, height: 480 };
 
 // Two nested balls, wide enough apart that every ray near the middle meets four sheets.
 const octant = describeObserverOctant(([x, y, z]) => {
@@ -30,8 +32,14 @@ const octant = describeObserverOctant(([x, y, z]) => {
   };
 });
 
-const VIEWS: readonly { name: string; cube: boolean; eye: readonly [number, number, number] }[] = [
+const VIEWS: readonly {
+  name: string;
+  cube: boolean;
+  eye: readonly [number, number, number];
+  pixelRatio?: number;
+}[] = [
   { name: 'a ball from outside', cube: false, eye: [4.5, 4.2, 4.9] },
+  { name: 'a ball in a picture to be stretched', cube: false, eye: [4.5, 4.2, 4.9], pixelRatio: 0.5 },
   { name: 'a ball from close by', cube: false, eye: [0.5, 1.5, 3.1] },
   { name: 'a cube from outside', cube: true, eye: [6.5, 1.1, 3.9] },
   { name: 'a cube from inside', cube: true, eye: [0.9, 0.4, 1.2] },
@@ -39,12 +47,10 @@ const VIEWS: readonly { name: string; cube: boolean; eye: readonly [number, numb
 
 test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', async ({ useWebGL }) => {
   const renderer = await createProbeRenderer(useWebGL);
+  renderer.setSize(CANVAS.width, CANVAS.height, false);
   const uniforms = createRaymarchUniforms(RADIUS);
-  const plasmaProfileLookup = createPlasmaProfileLookup({
-    maximumIntervalWidthWorld: resolveLongestSampleInterval(RADIUS),
-  });
   const fieldCache = createOctantTextures(octant, FloatType);
-  const mesh = createRaymarchVolumeMesh({ radius: RADIUS, fieldCache, plasmaProfileLookup, uniforms });
+  const mesh = createRaymarchVolumeMesh({ radius: RADIUS, fieldCache, uniforms });
   mesh.rotation.y = 0.3;
   const scene = new Scene().add(mesh);
   const camera = new PerspectiveCamera(65, WIDTH / HEIGHT, 0.1, 100);
@@ -52,7 +58,8 @@ test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', as
   renderer.setClearColor(0, 0);
   renderer.setRenderTarget(target);
 
-  for (const { cube, eye, name } of VIEWS) {
+  for (const { cube, eye, name, pixelRatio = 1 } of VIEWS) {
+    renderer.setPixelRatio(pixelRatio);
     applyRaymarchVolumeShape(mesh, cube ? 'cube' : 'sphere');
     setRaymarchVolumeSteps(mesh, 35);
     camera.position.set(...eye);
@@ -79,6 +86,7 @@ test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', as
         radius: RADIUS,
         steps: 35,
         cube,
+        pixelSpread: pixelRatio < 1 ? Math.tan((65 / 360) * Math.PI) / (CANVAS.height * pixelRatio) : 0,
       } satisfies MarchedRay);
       const drawn = pixels.subarray(4 * pixel, 4 * pixel + 4);
       const light = Math.max(...expected);
@@ -86,8 +94,7 @@ test.for(PROBE_BACKENDS)('every pixel is the light along its ray ($backend)', as
       brightest = Math.max(brightest, light);
       sumOfLight += light;
       sumOfErrors += error;
-      // Where a spine lies on the border of two samples, the profile table is only this good.
-      expect(error, `${name}, pixel ${column}, ${row}`).toBeLessThan(0.15 * light + 1e-4);
+      expect(error, `${name}, pixel ${column}, ${row}`).toBeLessThan(0.05 * light + FAINTEST_LIGHT);
     }
     expect(sumOfErrors / sumOfLight, name).toBeLessThan(0.015);
     expect(brightest, name).toBeGreaterThan(0.02);

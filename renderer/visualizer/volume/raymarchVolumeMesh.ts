@@ -14,7 +14,6 @@ import {
 } from 'three/webgpu';
 import {
   type CavityGeometry,
-  MIN_PRESENTATION_RAYMARCH_STEPS,
   normalizeCavityGeometry,
   normalizeVolumeShape,
   SIMULATION_DEFAULTS,
@@ -23,7 +22,6 @@ import {
 import type { ObserverPresentation } from '../field/observerSampler';
 import { createPlasmaOpticalTransfer } from './cymaticPlasmaTransfer';
 import { createPlasmaControls } from './plasmaControls';
-import type { PlasmaProfileLookup } from './plasmaProfileLookup';
 import type { RaymarchUniforms } from './raymarchUniforms';
 import { createRaymarchVolumeOutput, VOLUME_MARGIN } from './volumeIntegrator';
 import { createVolumeView, type VolumeView } from './volumeView';
@@ -92,42 +90,30 @@ export function createRaymarchVolumeGeometry(radius: number, shape: VolumeShape)
   return geometry;
 }
 
-/** The longest piece of a ray that one sample stands for, with the fewest samples that the controls allow. */
-export function resolveLongestSampleInterval(radius: number): number {
-  return Math.max(radius, 1e-4) / Math.ceil(MIN_PRESENTATION_RAYMARCH_STEPS / 2);
-}
-
 export function createRaymarchVolumeMesh({
   radius,
   fieldCache = null,
-  plasmaProfileLookup = null,
   uniforms,
   cavityGeometry = SIMULATION_DEFAULTS.cavityGeometry,
   volumeShape = SIMULATION_DEFAULTS.volumeShape,
 }: {
   radius: number;
   fieldCache?: ObserverPresentation | null;
-  plasmaProfileLookup?: PlasmaProfileLookup | null;
   uniforms: RaymarchUniforms;
   cavityGeometry?: CavityGeometry;
   volumeShape?: VolumeShape;
 }): RaymarchVolumeMesh {
-  if (fieldCache && !plasmaProfileLookup) {
-    throw new TypeError('plasmaProfileLookup is required when fieldCache is present');
-  }
   const radiusNode = uniforms.uRadius;
   const view: VolumeView = createVolumeView();
   const controls = createPlasmaControls(uniforms);
-  const transfer =
-    fieldCache && plasmaProfileLookup
-      ? createPlasmaOpticalTransfer({
-          radius: radiusNode,
-          pixelSpread: view.pixelSpread,
-          controls,
-          fieldCache,
-          plasmaProfileLookup,
-        })
-      : null;
+  const transfer = fieldCache
+    ? createPlasmaOpticalTransfer({
+        radius: radiusNode,
+        pixelSpread: view.pixelSpread,
+        controls,
+        fieldCache,
+      })
+    : null;
 
   const createVariant = (shape: VolumeShape) => {
     const material = new RaymarchVolumeMaterial(shape, normalizeRaymarchSteps(uniforms.uRaymarchSteps.value));
