@@ -13,7 +13,9 @@ let tessel: TesselApp;
 beforeAll(async () => {
   display = await openVirtualDisplay();
   dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
-  tessel = await openTessel({ env: display.env, dataFolder });
+  // Lost too often, the browser would give its GPU up.
+  const browserFlags = ['--disable-gpu-process-crash-limit'];
+  tessel = await openTessel({ env: display.env, dataFolder, browserFlags });
 });
 afterAll(async () => {
   await tessel?.quit();
