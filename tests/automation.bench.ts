@@ -64,8 +64,12 @@ test('a datagram is a control value in the page', async () => {
   await play('resting');
   await page.getByRole('button', { name: 'try the demo', exact: true }).click();
   await play('with the demo');
-  await page.mouse.move(300, 300);
-  await page.getByRole('button', { name: 'Pause', exact: true }).click();
+  await until('the demo is paused', async () => {
+    // Without anybody there, the bar goes.
+    await page.mouse.move(300 + Math.random() * 50, 300);
+    await page.getByRole('button', { name: 'Pause', exact: true }).click({ timeout: 1000 });
+    return true;
+  });
   await play('with the demo paused');
   await tessel.quit();
   controller.close();
