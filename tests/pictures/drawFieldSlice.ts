@@ -69,7 +69,7 @@ export async function drawFieldSlice({
   potentials
     .createKernel({
       name: 'Potential',
-      invocations: countApertureRuns(useWebGL),
+      invocations: countApertureRuns(useWebGL).cube,
       compute: (invocation, store) =>
         source.evaluateAperture({
           invocation,

@@ -59,7 +59,7 @@ async function expectField(
     const field = createKernelTable({ length: 45_760, planes: 4, useWebGL });
     const kernel = field.createKernel({
       name: 'Field',
-      invocations: countApertureRuns(useWebGL),
+      invocations: countApertureRuns(useWebGL).cube,
       compute: (invocation, store) =>
         chain.evaluateAperture({
           invocation,

@@ -71,7 +71,7 @@ function createDescribedField(useWebGL: boolean) {
     );
   });
   const time = uniform(0);
-  const runs = countApertureRuns(useWebGL);
+  const runs = countApertureRuns(useWebGL).sphere;
   return {
     time,
     evaluateAperture({ invocation, visit }: ApertureRequest) {
@@ -88,13 +88,14 @@ function createDescribedField(useWebGL: boolean) {
 const placeOf = (voxel: Vec3) =>
   voxel.map((index) => (index + 0.5) * FIELD_CACHE_VOXEL_SIZE - FIELD_CACHE_HALF_EXTENT) as unknown as Vec3;
 
-/** Voxels in several octants: at the centre, across a diagonal, and out of order. */
+/** Voxels in several octants: at the centre, across a diagonal, out of order, and where a ball ends. */
 const VOXELS: readonly Vec3[] = [
   [64, 64, 64],
   [63, 80, 64],
   [90, 90, 100],
   [30, 77, 51],
   [100, 20, 66],
+  [97, 29, 97],
 ];
 
 const bakeAt = (observationTimeSeconds: number) => ({
@@ -243,6 +244,23 @@ test('the observer keeps its own time', async () => {
   };
   const [single, merged] = [await follow(false), await follow(true)];
   for (const [at, value] of merged.flat().entries()) expect(value).toBeCloseTo(single.flat()[at]!, 3);
+  cache.dispose();
+  renderer.dispose();
+});
+
+test.for(PROBE_BACKENDS)('a ball shows what a cube around it would ($backend)', async ({ useWebGL }) => {
+  const renderer = await createProbeRenderer(useWebGL);
+  const { time, evaluateAperture } = createDescribedField(useWebGL);
+  const cache = createCymaticFieldCache({ radius: float(RADIUS), evaluateAperture, useWebGL });
+  async function watch(volumeShape: 'sphere' | 'cube') {
+    for (let step = 0; step <= 40; step++) {
+      time.value = 0.5 * Math.sin(step / 8);
+      cache.bake(renderer, { ...bakeAt(step / 60), volumeShape, observationResetToken: volumeShape });
+    }
+    return (await readObserver(renderer, cache, useWebGL)).flat();
+  }
+  const [ball, cube] = [await watch('sphere'), await watch('cube')];
+  for (const [at, value] of ball.entries()) expect(value, `value ${at}`).toBeCloseTo(cube[at]!, 2);
   cache.dispose();
   renderer.dispose();
 });

@@ -5,13 +5,14 @@ import {
   createObserverClockState,
   exposureBlendWeight,
   fieldMixForStep,
+  type VolumeShape,
 } from '#engine';
 import { createKernelTable, type GpuKernel } from '../gpu/gpuKernel';
 import { StoredTextureNode } from '../gpu/gpuTable';
 import { createOffscreenPass, type OffscreenPass } from '../gpu/offscreenPass';
 import { startInTurn } from '../gpu/slicedWork';
 import { isSoftwareRenderer } from '../gpu/softwareAdapter';
-import { OCTANT_VOXELS } from './fieldCacheGrid';
+import { BALL_READ_VOXELS, OCTANT_NODES, OCTANT_VOXELS } from './fieldCacheGrid';
 import { type ApertureRequest, countApertureRuns } from './fieldSynthesis';
 import { createObserverGeometry, createObserverTarget } from './observerAtlas';
 import { validateObserverBakeParameters } from './observerBakeParameters';
@@ -72,6 +73,7 @@ export function createCymaticFieldCache({
 
   // The field of this bake and of the one before: surfaces are followed from one to the other.
   const field = createKernelTable({ length: VOXEL_COUNT, planes: 3, useWebGL, generations: 2 });
+  const resolveRuns = countApertureRuns(useWebGL);
   let resolving: { kernel: GpuKernel; revision: number } | null = null;
 
   // Each step reads one state and writes the other.
@@ -80,7 +82,7 @@ export function createCymaticFieldCache({
     StoredTextureNode,
     StoredTextureNode,
   ];
-  const geometry = createObserverGeometry(useWebGL);
+  const { geometry, cover } = createObserverGeometry(useWebGL);
   const seeding = createOffscreenPass(createObserverSeedMaterial(field, uniforms, useWebGL), geometry);
   const [evolving, finishing] = [false, true].map((isLast) =>
     createOffscreenPass(
@@ -92,6 +94,7 @@ export function createCymaticFieldCache({
 
   let hasHistory = false;
   let isPresentationStale = false;
+  let volumeShape: VolumeShape = 'sphere';
   let isDisposed = false;
   let hasType = false;
   let checkpoint: { target: RenderTarget; key: string; stepIndex: number } | null = null;
@@ -112,7 +115,7 @@ export function createCymaticFieldCache({
       resolving?.kernel.dispose();
       const kernel = field.createKernel({
         name: 'TesselFieldCacheResolve',
-        invocations: countApertureRuns(useWebGL),
+        invocations: resolveRuns.cube,
         compute: (invocation, store) =>
           evaluateAperture({
             invocation,
@@ -193,13 +196,18 @@ export function createCymaticFieldCache({
       if (hasHistory && !reset && stepCount === 0) return { ...idle, stepIndex };
 
       chooseType(renderer);
+      volumeShape = parameters.volumeShape;
+      cover(volumeShape);
+      uniforms.historyRadius.value = volumeShape === 'sphere' ? BALL_READ_VOXELS : OCTANT_NODES * 2;
       const length = Math.hypot(seed[0]!, seed[1]!);
       uniforms.seedDirection.value.set(seed[0]! / length, seed[1]! / length);
       const restart = reset || !hasHistory;
       const restored = restart && checkpoint?.key === checkpointKey && checkpoint?.stepIndex === stepIndex;
       const saved = restart && !restored && checkpointKey !== null;
       prepareAperture(renderer);
-      readyResolving().run(renderer);
+      const kernel = readyResolving();
+      kernel.setInvocations(resolveRuns[volumeShape]);
+      kernel.run(renderer);
       if (restored) copyState(renderer, checkpoint!.target, state);
       else if (restart) {
         seeding.draw(renderer, nextState);
@@ -229,7 +237,7 @@ export function createCymaticFieldCache({
 
     updatePresentationCache(renderer) {
       if (isDisposed || !isPresentationStale || typeof renderer?.setRenderTarget !== 'function') return false;
-      presentation.update(renderer);
+      presentation.update(renderer, volumeShape);
       isPresentationStale = false;
       return true;
     },

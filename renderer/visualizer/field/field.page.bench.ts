@@ -34,7 +34,7 @@ function listPasses(bins: number, useWebGL: boolean): Record<string, readonly [r
         TesselCosineCoefficients: [680, (50_987 * 4) / 680],
         TesselSynthesisX: [120 * 64, 15 * 4],
         TesselSynthesisY: [15 * 2080, 15 * 4],
-        TesselFieldCacheResolve: [countApertureRuns(true), 15 * 4],
+        TesselFieldCacheResolve: [countApertureRuns(true).sphere, 15 * 4],
         TesselCymaticObserverFinalEvolutionMaterial: [52_193, 10],
         TesselObserverPresentationMaterial: [65 ** 3, 2],
       }
@@ -45,7 +45,7 @@ function listPasses(bins: number, useWebGL: boolean): Record<string, readonly [r
         TesselCosineCoefficients: [680, (50_987 * 4) / 680],
         TesselSynthesisX: [120 * 16, 15 * 7],
         TesselSynthesisY: [15 * 544, 15 * 7],
-        TesselFieldCacheResolve: [countApertureRuns(false), 15 * 7],
+        TesselFieldCacheResolve: [countApertureRuns(false).sphere, 15 * 7],
         TesselCymaticObserverFinalEvolutionMaterial: [52_193, 10],
         TesselObserverPresentation: [65 ** 3 / 5, 2 * 5],
       };

@@ -18,3 +18,11 @@ export const OCTANT_VOXELS = FIELD_CACHE_RESOLUTION / 2;
  * the centre plane, so that filtered reads are right up to the plane.
  */
 export const OCTANT_NODES = OCTANT_VOXELS + 1;
+
+/**
+ * A ball-shaped volume shows nothing beyond the cavity's radius, but what it shows has drifted in from around it.
+ * History is kept up to here and read up to a filter's width before, in voxels from the centre: twelve more than can
+ * be seen, which no display tells from all.
+ */
+export const BALL_KEPT_VOXELS = 70.4;
+export const BALL_READ_VOXELS = 68.6;

@@ -1,11 +1,11 @@
 import { If, int, Loop, uniform, vec2, vec3, vec4 } from 'three/tsl';
 import type { Node, WebGPURenderer } from 'three/webgpu';
-import { TRACER_ENERGY_WEIGHTS } from '#engine';
+import { TRACER_ENERGY_WEIGHTS, type VolumeShape } from '#engine';
 import { createKernelTable } from '../gpu/gpuKernel';
 import { createUploadTable } from '../gpu/gpuTable';
 import { fillApertureCosineBasis } from './apertureBasis';
 import type { CosineProjection } from './cosineProjection';
-import { OCTANT_VOXELS } from './fieldCacheGrid';
+import { BALL_KEPT_VOXELS, OCTANT_VOXELS } from './fieldCacheGrid';
 import { type ShellPairMatrix, shellPairEntry } from './shellPairMatrix';
 import { pairPlaceNode, triangle, triplePlace, triplePlaceNode } from './sortedPlaces';
 
@@ -23,7 +23,7 @@ export interface ApertureField {
 }
 
 /**
- * Asks for the field from within a kernel that runs `countApertureRuns` times. Each run covers some voxels of the
+ * Asks for the field from within a kernel that runs as often as `countApertureRuns` says. Each run covers some voxels of the
  * sorted octant and visits them with their places in it (see `triplePlace`).
  */
 export interface ApertureRequest {
@@ -50,7 +50,10 @@ function listColumns(together: number) {
   return columns;
 }
 
-/** Where runs over all voxels x ≤ y ≤ z of the octant begin; singly, in the order of their places. */
+/**
+ * Where runs over all voxels x ≤ y ≤ z of the octant begin. Singly they come in the order of their places, together
+ * those that a ball needs come first.
+ */
 function listVoxels(together: number) {
   const voxels: [number, number, number][] = [];
   for (let z = 0; z < OCTANT_VOXELS; z += together) {
@@ -58,10 +61,17 @@ function listVoxels(together: number) {
       for (let x = 0; x <= y; x++) voxels.push([x, y, z]);
     }
   }
-  return voxels;
+  if (together === 1) return { voxels, inBall: voxels.length };
+  const isInBall = ([x, y, z]: (typeof voxels)[number]) =>
+    Math.hypot(x + 0.5, y + 0.5, Math.max(y, z) + 0.5) <= BALL_KEPT_VOXELS;
+  const ball = voxels.filter(isInBall);
+  return { voxels: [...ball, ...voxels.filter((voxel) => !isInBall(voxel))], inBall: ball.length };
 }
 
-export const countApertureRuns = (useWebGL: boolean) => listVoxels(countTogether(useWebGL)).length;
+export function countApertureRuns(useWebGL: boolean): Readonly<Record<VolumeShape, number>> {
+  const { voxels, inBall } = listVoxels(countTogether(useWebGL));
+  return { sphere: inBall, cube: voxels.length };
+}
 
 function createListTable(entries: readonly (readonly number[])[], useWebGL: boolean) {
   const table = createUploadTable({ length: Math.max(1, entries.length), useWebGL });
@@ -220,7 +230,7 @@ export function createFieldSynthesis({
     },
   });
 
-  const voxelRuns = createListTable(listVoxels(together), useWebGL);
+  const voxelRuns = createListTable(listVoxels(together).voxels, useWebGL);
 
   /** The last axis, built into a kernel that goes on with the field. */
   function evaluateAperture({ invocation, visit }: ApertureRequest) {

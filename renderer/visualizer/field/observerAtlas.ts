@@ -1,7 +1,9 @@
 import {
+  dot,
   expression,
   floor,
   fract,
+  inverseSqrt,
   ivec2,
   min,
   mix,
@@ -21,9 +23,10 @@ import {
   type Node,
   RenderTarget,
 } from 'three/webgpu';
+import type { VolumeShape } from '#engine';
 import { filterTexels, readTexel, type StoredTextureNode } from '../gpu/gpuTable';
 import { type AxisOrder, sortAxes, unsortAxes } from './axisOrder';
-import { OCTANT_NODES } from './fieldCacheGrid';
+import { BALL_KEPT_VOXELS, OCTANT_NODES } from './fieldCacheGrid';
 
 // The observer lives on the nodes of one octant, a slice for each z, the slices one below the other in a tall
 // texture. Only nodes x ≤ y + 1, y ≤ z + 1 are kept: the layer beyond the diagonals lets filtered reads reach
@@ -56,28 +59,56 @@ export function createObserverTarget(width = WIDTH, height = HEIGHT): RenderTarg
   return target;
 }
 
+/** The corners of what is drawn of a slice, in texels. A slice's last row of sorted nodes is its `rows`-th. */
+function outlineSlice(slice: number, shape: VolumeShape): [x: number, y: number][] {
+  const rows = Math.min(slice + 2, OCTANT_NODES);
+  const whole: [number, number][] = [
+    [0, -1.5],
+    [rows + 1.5, rows],
+    [0, rows],
+  ];
+  if (shape === 'cube') return whole;
+  // The eighth of a disc between an axis and the diagonal, with one straight cut in place of the arc.
+  const radius = Math.sqrt(BALL_KEPT_VOXELS ** 2 - (slice - 0.5) ** 2);
+  const top = Math.min(rows, radius + 1);
+  const cut = Math.SQRT2 * radius + 2;
+  if (top + top + 1.5 <= cut) return whole;
+  return [
+    [0, -1.5],
+    [(cut + 1.5) / 2, (cut - 1.5) / 2],
+    [cut - top, top],
+    [0, top],
+  ];
+}
+
 /**
  * Covers the nodes that are kept, in clip coordinates: one triangle for each slice, its long side between texel
  * centres. Where its tips reach into neighbouring slices, they only compute again what is computed there.
  */
-export function createObserverGeometry(useWebGL: boolean): BufferGeometry {
+export function createObserverGeometry(useWebGL: boolean) {
   const positions: number[] = [];
-  for (let slice = 0; slice < OCTANT_NODES; slice++) {
-    const top = slice * OCTANT_NODES;
-    const rows = Math.min(slice + 2, OCTANT_NODES);
-    for (const [x, y] of [
-      [0, -1.5],
-      [rows + 1.5, rows],
-      [0, rows],
-    ] as const) {
-      const up = (2 * (top + y)) / HEIGHT - 1;
-      positions.push((2 * x) / WIDTH - 1, useWebGL ? up : -up, 0);
+  const ranges = { sphere: { start: 0, count: 0 }, cube: { start: 0, count: 0 } };
+  for (const shape of ['sphere', 'cube'] as const) {
+    const start = positions.length / 3;
+    for (let slice = 0; slice < OCTANT_NODES; slice++) {
+      const [first, ...others] = outlineSlice(slice, shape);
+      for (let corner = 1; corner < others.length; corner++) {
+        for (const [x, y] of [first!, others[corner - 1]!, others[corner]!]) {
+          const up = (2 * (slice * OCTANT_NODES + y)) / HEIGHT - 1;
+          positions.push((2 * x) / WIDTH - 1, useWebGL ? up : -up, 0);
+        }
+      }
     }
+    ranges[shape] = { start, count: positions.length / 3 - start };
   }
   const geometry = new BufferGeometry();
   geometry.name = 'TesselObserverOctantGeometry';
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  return geometry;
+  return {
+    geometry,
+    /** From now on, what a volume of this shape needs. */
+    cover: (shape: VolumeShape) => geometry.setDrawRange(ranges[shape].start, ranges[shape].count),
+  };
 }
 
 /** The node that a fragment of the atlas stands for. */
@@ -115,8 +146,9 @@ export function createObserverReader([geometry, appearance]: readonly [
         appearance: readTexel(appearance, texel).toVar(),
       };
     },
-    /** Anywhere, given in voxels from the centre along each axis. */
-    readPlace(place: Node<'vec3'>): ObserverState {
+    /** Anywhere, given in voxels from the centre along each axis; beyond the radius, where it is reached. */
+    readPlace(wanted: Node<'vec3'>, radius: Node<'float'>): ObserverState {
+      const place = wanted.mul(min(radius.mul(inverseSqrt(dot(wanted, wanted).add(1e-6))), 1)).toVar();
       const side = sign(place).toVar();
       const { sorted, rank }: AxisOrder = sortAxes(min(place.abs(), vec3(FARTHEST)));
       const node = sorted.add(0.5).toVar();

@@ -44,6 +44,8 @@ export function createObserverUniforms(radius: Node<'float'>) {
     /** How far each of them turns a colour at most, and how many there are. */
     phaseBlend: uniform(0),
     mergedSteps: uniform(1),
+    /** How far from the centre there is history, in voxels. */
+    historyRadius: uniform(0),
   };
 }
 export type ObserverUniforms = ReturnType<typeof createObserverUniforms>;
@@ -140,7 +142,7 @@ export function createObserverEvolutionMaterial(
     const gradient = oriented.yzw;
     const travelled = oriented.x.sub(startPotential).div(dot(gradient, gradient).add(1e-10));
     const origin = node.sub(0.5).add(gradient.mul(travelled).div(FIELD_CACHE_VOXEL_SIZE)).toVar();
-    const previous = reader.readPlace(origin);
+    const previous = reader.readPlace(origin, uniforms.historyRadius);
     const previousGeometry = vec4(previous.signedDistanceWorld, previous.surfaceNormal).toVar();
     const previousLook = previous.appearance.toVar();
 

@@ -11,10 +11,11 @@ import {
   Vector3,
   type WebGPURenderer,
 } from 'three/webgpu';
-import type { StoredTextureNode } from '../gpu/gpuTable';
+import type { VolumeShape } from '#engine';
+import { createUploadTable, type StoredTextureNode } from '../gpu/gpuTable';
 import { createExactMaterial, createOffscreenPass } from '../gpu/offscreenPass';
 import { sortAxes, unsortAxes } from './axisOrder';
-import { OCTANT_NODES } from './fieldCacheGrid';
+import { FIELD_CACHE_VOXEL_SIZE, OCTANT_NODES } from './fieldCacheGrid';
 import {
   createObserverReader,
   createObserverTarget,
@@ -29,13 +30,39 @@ import { evaluateSpectralPalette } from './spectralPalette';
 export interface ObserverPresentationCache extends ObserverPresentation {
   /** Before anything else: how precisely this renderer's textures are best kept. */
   setType(type: ObserverTextureType): void;
-  update(renderer: WebGPURenderer): void;
+  /** What no ray through the shape reads may stay as it was. */
+  update(renderer: WebGPURenderer, shape: VolumeShape): void;
   compile(renderer: WebGPURenderer): Promise<void>;
   dispose(): void;
 }
 
 /** Nodes that one run of the compute shader presents: starting a run costs as much as writing one. */
 const NODES_TOGETHER = 5;
+
+/** The place nearest to the centre, in cavity radii along an axis, where a filtered read needs a node. */
+const nearestPlace = (node: number) => Math.max(node - 1.5, 0) * FIELD_CACHE_VOXEL_SIZE;
+
+/** Where rays end, in cavity radii, with room for their rounding. */
+const FARTHEST_PLACE = 1.001;
+
+/** The first nodes of all runs that rays through the cube need, those of the ball inside it before the others. */
+function listRuns() {
+  const ball: [number, number, number][] = [];
+  const corners: typeof ball = [];
+  const nodes = Array.from({ length: OCTANT_NODES }, (_, node) => node).filter(
+    (node) => nearestPlace(node) < FARTHEST_PLACE,
+  );
+  const starts = nodes.filter((node) => node % NODES_TOGETHER === 0);
+  for (const z of nodes) {
+    for (const y of nodes) {
+      for (const x of starts) {
+        const isInBall = Math.hypot(...[x, y, z].map(nearestPlace)) < FARTHEST_PLACE;
+        (isInBall ? ball : corners).push([x, y, z]);
+      }
+    }
+  }
+  return { runs: [...ball, ...corners], inBall: ball.length };
+}
 
 type ObserverTextures = readonly [StoredTextureNode, StoredTextureNode];
 
@@ -61,19 +88,21 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     texture.name = `TesselObserver-${plane}`;
     return texture;
   }) as [Storage3DTexture, Storage3DTexture];
+  const { runs, inBall } = listRuns();
+  const table = createUploadTable({ length: runs.length, useWebGL: false });
+  runs.forEach((first, run) => {
+    table.data.set(first, 4 * run);
+  });
   const kernel = Fn(() => {
-    const index = int(instanceIndex).mul(NODES_TOGETHER);
-    const row = index.div(OCTANT_NODES).toVar();
-    const slice = row.div(OCTANT_NODES).toVar();
-    const [first, y] = [index.sub(row.mul(OCTANT_NODES)).toVar(), row.sub(slice.mul(OCTANT_NODES)).toVar()];
+    const first = table.read(int(instanceIndex)).xyz.toVar();
     Loop({ start: int(0), end: int(NODES_TOGETHER), type: 'int' }, ({ i }) => {
-      const node = vec3(first.add(i as Node<'int'>), y, slice).toVar();
+      const node = first.add(vec3(i as unknown as Node<'float'>, 0, 0)).toVar();
       presentNode(state, node).forEach((value, plane) => {
         textureStore(textures[plane]!, uvec3(node), value).toWriteOnly();
       });
     });
   })()
-    .compute(OCTANT_NODES ** 3 / NODES_TOGETHER, [256])
+    .compute(runs.length, [256])
     .setName('TesselObserverPresentation');
   let isDisposed = false;
   return {
@@ -82,7 +111,8 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     setType(type) {
       for (const texture of textures) texture.type = type;
     },
-    update: (renderer) => {
+    update(renderer, shape) {
+      kernel.count = shape === 'sphere' ? inBall : runs.length;
       renderer.compute(kernel);
     },
     async compile(renderer) {
@@ -92,6 +122,7 @@ function createComputedPresentation(state: ObserverTextures): ObserverPresentati
     dispose() {
       isDisposed = true;
       kernel.dispose();
+      table.dispose();
       for (const texture of textures) texture.dispose();
     },
   };
