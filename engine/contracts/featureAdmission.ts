@@ -16,6 +16,11 @@ const ENERGY_TOLERANCE = 1e-12;
  */
 export const admittedTopologies = new WeakMap<AudioFeatureObservationPacket, AudioFeatureTopologyPacket>();
 
+const admittedPackets = new WeakSet<object>();
+
+/** Whether this very topology or observation was tested whole in this thread already. */
+export const isAdmittedPacket = (packet: unknown): boolean => isRecord(packet) && admittedPackets.has(packet);
+
 /** The energy of the moving cavity as the source couples to it; a shell counts once for each of its families. */
 export function sourceWeightedEnergy(
   basis: AudioFeatureBasis,
@@ -65,5 +70,6 @@ export function createAdmittedAudioFeatureModel(
   Object.freeze(model.topology);
   Object.freeze(model.observation);
   admittedTopologies.set(model.observation, model.topology);
+  admittedPackets.add(model.observation).add(model.topology);
   return Object.freeze(model);
 }

@@ -1,6 +1,7 @@
 import {
   type AudioFeatureObservationPacket,
   type AudioFeatureTopologyPacket,
+  isAdmittedPacket,
   isAudioFeatureObservationPacket,
   isAudioFeatureTopologyPacket,
   isRecord,
@@ -66,12 +67,13 @@ function isStructureExportFieldConvention(value: unknown): value is StructureExp
   );
 }
 
+/** The whole test of a packet costs more than all the rest; one that this page has admitted passed it. */
 function isStructureExportPayloadSource(source: StructureExportPayloadSource): boolean {
   return source.kind === 'topology'
-    ? isAudioFeatureTopologyPacket(source.topology) &&
+    ? (isAdmittedPacket(source.topology) || isAudioFeatureTopologyPacket(source.topology)) &&
         isStructureExportFieldConvention(source.fieldConvention)
     : source.kind === 'state' &&
-        isAudioFeatureObservationPacket(source.observation) &&
+        (isAdmittedPacket(source.observation) || isAudioFeatureObservationPacket(source.observation)) &&
         isStructureExportMaterial(source.material);
 }
 

@@ -62,7 +62,9 @@ export function areStructureExportSampleIdentitiesEqual(a: MaybeIdentity, b: May
 }
 
 function areBytesEqual(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, index) => byte === b[index]);
+  let index = a.length === b.length ? a.length : -1;
+  while (index > 0 && a[index - 1] === b[index - 1]) index--;
+  return index === 0;
 }
 
 /** Turns a page's moments into payloads. The topology is encoded every time, so that no change of it goes unnoticed. */
