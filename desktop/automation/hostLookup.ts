@@ -1,5 +1,5 @@
-import { lookup } from 'node:dns/promises';
 import { isIPv4 } from 'node:net';
+import { readLocalAddress } from './hostAddress';
 
 type LookUp = (
   host: string,
@@ -9,17 +9,11 @@ type LookUp = (
 
 const REMEMBERED_MS = 5000;
 
-/** "localhost" is this machine's IPv4 address, whatever else the name may resolve to. */
-export const readLocalAddress = (host: string): string => (host === 'localhost' ? '127.0.0.1' : host);
-
 /**
  * Finds addresses for a socket, which asks anew with every datagram. One unknown name, asked for at full rate, would
- * hold up the threads by which files are read.
+ * keep the system busy with nothing else.
  */
-export function createHostLookup({
-  resolve = async (host: string) => (await lookup(host, 4)).address,
-  now = () => performance.now(),
-} = {}): LookUp {
+export function createHostLookup(findAddress: (host: string) => Promise<string>): LookUp {
   let last: { host: string; atMs: number; address: Promise<string> } | null = null;
 
   return (host, family, answer) => {
@@ -29,8 +23,8 @@ export function createHostLookup({
       process.nextTick(answer, null, local, family);
       return;
     }
-    if (last?.host !== host || now() - last.atMs > REMEMBERED_MS) {
-      last = { host, atMs: now(), address: resolve(host) };
+    if (last?.host !== host || performance.now() - last.atMs > REMEMBERED_MS) {
+      last = { host, atMs: performance.now(), address: findAddress(host) };
     }
     last.address.then(
       (address) => answer(null, address, family),

@@ -1,6 +1,7 @@
 import { createSocket } from 'node:dgram';
 import { fromBuffer, type OscArgInput, type OscArgOutputOrArray, toBuffer } from 'osc-min';
 import type { OscArgument, OscMessage, OscPacket } from '#shared';
+import { findHostAddress } from './hostAddress';
 import { createHostLookup } from './hostLookup';
 
 /** What an OSC port tells whoever opened it. */
@@ -42,7 +43,9 @@ function readArgs(args: readonly OscArgOutputOrArray[]): OscArgument[] {
 
 /** A UDP port that speaks OSC. Bundles, which carry messages for later, are left alone. */
 export const openOscPort: OpenOscPort = (address, { onReady, onMessage, onError }) => {
-  const socket = createSocket({ type: 'udp4', lookup: createHostLookup() as never });
+  const life = new AbortController();
+  const lookup = createHostLookup((host) => findHostAddress(host, life.signal));
+  const socket = createSocket({ type: 'udp4', lookup: lookup as never });
   socket.on('listening', onReady);
   socket.on('error', onError);
   socket.on('message', (datagram) => {
@@ -66,6 +69,9 @@ export const openOscPort: OpenOscPort = (address, { onReady, onMessage, onError 
         onSent(error);
       }
     },
-    close: () => socket.close(),
+    close() {
+      life.abort();
+      socket.close();
+    },
   };
 };

@@ -1,7 +1,7 @@
 import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
 import { readErrorMessage } from '#engine';
 import type { OscState } from '#shared';
-import { readLocalAddress } from './hostLookup';
+import { readLocalAddress } from './hostAddress';
 import {
   createJsonResponse,
   createNoContentResponse,

@@ -8,7 +8,7 @@ import {
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
   type StructureExportConfig,
 } from '#shared';
-import { findHostAddress } from './hostAddress';
+import { findHostAddress } from '../hostAddress';
 import { createStructureLink } from './structureLink';
 import { type OpenStructureSocket, openStructureSocket } from './structureSocket';
 import { createStructureStream, type StructureMoment } from './structureStream';

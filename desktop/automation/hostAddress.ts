@@ -1,10 +1,12 @@
 import { execFile } from 'node:child_process';
 import { isIPv4 } from 'node:net';
 import { promisify } from 'node:util';
-import { readLocalAddress } from '../hostLookup';
 
 const PATIENCE_MS = 5000;
 const LOOK_UP = `require('node:dns').lookup(process.argv[1], 4, (_, address) => process.stdout.write(address ?? ''))`;
+
+/** "localhost" is this machine's IPv4 address, whatever else the name may resolve to. */
+export const readLocalAddress = (host: string): string => (host === 'localhost' ? '127.0.0.1' : host);
 
 /**
  * The IPv4 address of a host; a name server that doesn't answer counts as one that doesn't know it. Another process
