@@ -141,6 +141,7 @@ export function createAudioRuntime({
         if (state.canSeek !== previous.canSeek || state.isScrubbing !== previous.isScrubbing)
           followPosition(state);
         if (state.selectedDevice !== previous.selectedDevice) refreshDevices();
+        if (state.isEngineReady && !previous.isEngineReady) tracks.prepareDemoSoon();
       }),
     ];
     session.setAudioEndedCallback(playlist.handleEnded);

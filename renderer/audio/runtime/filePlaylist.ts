@@ -215,6 +215,8 @@ export function createFilePlaylist({
   return {
     /** False when the file can't be played, or another one was chosen meanwhile. */
     loadFile: async (file: File) => (await load(file)) === 'loaded',
+    /** Decodes a file that may be loaded soon. */
+    prepareFile: (file: File) => session.prepareAudio(openAddress(file)),
     loadQueued,
     handleEnded,
     /** What plays next doesn't come from the queue. */

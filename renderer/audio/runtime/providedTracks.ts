@@ -4,6 +4,8 @@ import type { FilePlaylist } from './filePlaylist';
 import type { Scrubbing } from './scrubbing';
 
 const DEMO_FILE_NAME = 'tessel-demo.mp3';
+/** By then the first picture stands, and nothing else happens. */
+const DEMO_PREPARATION_DELAY_MS = 2000;
 const PROBE_FILE_NAME = 'probe-audio.mp3';
 
 /** Sound that nobody opened by hand: the demo track, and what a development probe wants to hear. */
@@ -21,14 +23,34 @@ export function createProvidedTracks({
   const { session } = core;
   let demoSessionId: number | null = null;
   let demoLoad: Promise<boolean> | null = null;
+  /** Read once, so that it is this very file that was prepared. */
+  let demoFile: Promise<File | null | undefined> | null = null;
+  let preparation: ReturnType<typeof setTimeout> | undefined;
 
   const readFlags = () => {
     const { isAudioLoaded, isPlaying } = core.refresh();
     return { isAudioLoaded, isPlaying };
   };
 
+  async function readDemoFile(): Promise<File | null | undefined> {
+    demoFile ??= Promise.resolve(loadDemoFile?.());
+    try {
+      return await demoFile;
+    } catch (error) {
+      demoFile = null;
+      throw error;
+    }
+  }
+
+  async function prepareDemo(): Promise<void> {
+    const isOffered = () =>
+      !core.read().isIntroductionCompleted && session.getStatus().sourceSession.phase === 'empty';
+    const file = isOffered() ? await readDemoFile() : null;
+    if (file && isOffered()) await playlist.prepareFile(file);
+  }
+
   async function loadDemo(isSuperseded: () => boolean): Promise<boolean> {
-    const file = await loadDemoFile?.();
+    const file = await readDemoFile();
     if (!file) throw new Error('Desktop demo audio bridge did not return a file.');
     if (isSuperseded() || !(await playlist.loadFile(file))) return false;
     demoSessionId = session.getStatus().sourceSession.sessionId;
@@ -110,8 +132,15 @@ export function createProvidedTracks({
   }
 
   return {
+    /** Whoever is offered the demo hears and sees it at once, if nobody clicks sooner. */
+    prepareDemoSoon(): void {
+      clearTimeout(preparation);
+      // Why it fails is told when somebody wants to hear it.
+      preparation = setTimeout(() => void prepareDemo().catch(() => {}), DEMO_PREPARATION_DELAY_MS);
+    },
     /** A demo that is still on its way is forgotten. */
     reset(): void {
+      clearTimeout(preparation);
       demoLoad = null;
       demoSessionId = null;
     },

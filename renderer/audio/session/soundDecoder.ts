@@ -67,18 +67,20 @@ export function createSoundDecoder({
 
   function enqueue(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
     const sound = queue.then(() => (isWanted() ? open(address, isWanted) : null));
-    queue = sound.catch(() => {});
+    const done = () => {}; // It keeps no sound from being given back.
+    queue = sound.then(done, done);
     return sound;
   }
 
   return {
     /** Null once nobody wants it any more; fails when the file can't be played. */
     read(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
-      if (prepared?.address !== address) return enqueue(address, isWanted);
-      const { sound } = prepared;
-      prepared.isTaken = true;
+      // Whatever else was prepared doesn't come next any more.
+      const next = prepared;
       prepared = null;
-      return sound;
+      if (next?.address !== address) return enqueue(address, isWanted);
+      next.isTaken = true;
+      return next.sound;
     },
     /** Decodes the file that comes next, in place of any other one that was prepared. Fails as `read` would. */
     async prepare(address: string): Promise<void> {
