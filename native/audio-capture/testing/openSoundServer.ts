@@ -5,13 +5,16 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 
 const RATE = 48000;
+const FORMAT = ['--raw', '--format=float32le', `--rate=${RATE}`];
 
-/** Endless, and whole after each piece: every frequency that divides by 10 fits. */
-function* tone(frequency: number): Generator<Buffer> {
+/** Endless, and whole after each tenth of a second: every frequency that divides by 10 fits. */
+function* tone(frequency: number, soundingTenths: number): Generator<Buffer> {
   const samples = new Float32Array((2 * RATE) / 10);
+  const silence = Buffer.alloc(samples.byteLength);
   for (let at = 0; at < samples.length; at++)
     samples[at] = 0.3 * Math.sin((2 * Math.PI * frequency * (at >> 1)) / RATE);
-  while (true) yield Buffer.from(samples.buffer);
+  for (let tenth = 0; ; tenth = (tenth + 1) % 10)
+    yield tenth < soundingTenths ? Buffer.from(samples.buffer) : silence;
 }
 
 /** A sound server of its own, without any device, and programs that play through it. */
@@ -49,24 +52,43 @@ export async function openSoundServer() {
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
 
+  /** All that is played here, in one channel of 32-bit samples, until the stream is destroyed. */
+  function record(): Readable {
+    const format = [...FORMAT, '--channels=1', '--latency-msec=5', '--device=out.monitor'];
+    const recorder = own(spawn('parec', format, { env, stdio: ['ignore', 'pipe', 'ignore'] }));
+    return recorder.stdout.once('close', () => recorder.kill('SIGKILL'));
+  }
+
   return {
     /** For the programs that are to play here. */
     env: { PULSE_SERVER: address },
-    /** Starts a program of this name that plays a tone until it is killed. */
-    play(name: string, frequency: number) {
+    /** Starts a program of this name that plays a tone until it is killed: all the time, or for a part of each second. */
+    play(name: string, frequency: number, soundingTenths = 10) {
       const program = join(folder, name);
       if (!existsSync(program))
         copyFileSync(spawnSync('which', ['pacat'], { encoding: 'utf8' }).stdout.trim(), program);
-      const format = ['--raw', '--format=float32le', `--rate=${RATE}`, '--channels=2', '--latency-msec=50'];
       const player = own(
-        spawn(program, ['--playback', ...format, `--client-name=${name}`], {
-          env,
-          stdio: ['pipe', 'ignore', 'ignore'],
-        }),
+        spawn(
+          program,
+          ['--playback', ...FORMAT, '--channels=2', '--latency-msec=50', `--client-name=${name}`],
+          { env, stdio: ['pipe', 'ignore', 'ignore'] },
+        ),
       );
       player.stdin.on('error', () => {});
-      Readable.from(tone(frequency)).pipe(player.stdin);
+      Readable.from(tone(frequency, soundingTenths)).pipe(player.stdin);
       return player;
+    },
+    record,
+    /** A tenth of a second of all that is played here. */
+    async listen(): Promise<Float32Array> {
+      const samples = new Float32Array(RATE / 10);
+      const bytes = Buffer.from(samples.buffer);
+      let length = 0;
+      for await (const piece of record()) {
+        length += (piece as Buffer).copy(bytes, length);
+        if (length === bytes.length) break;
+      }
+      return samples;
     },
     server,
     close() {
