@@ -180,7 +180,7 @@ test.each([
   600_000,
 );
 
-test('a frozen stage is replaced in the middle of a show, which obeys after a reload as well', async () => {
+test('a frozen stage is replaced in the middle of a show', async () => {
   tessel = await openTessel({
     env: { TESSEL_PLATFORM: 'win32' },
     browserFlags: ['--use-fake-device-for-media-stream'],
@@ -215,10 +215,19 @@ test('a frozen stage is replaced in the middle of a show, which obeys after a re
     PATIENCE_MS * 2,
   );
   await seeLiveButton('Stop');
+}, 600_000);
 
+test('a reload ends a show that is being prepared, and the next one obeys as well', async () => {
+  tessel = await openTessel({ env: { TESSEL_PLATFORM: 'win32' } });
+  await followOutput();
+  await mode('Perform').click();
+  await tessel.page.evaluate(() =>
+    desktopApi.output.configureOutput({
+      resolutionPreset: '720p',
+      programOutput: { destination: 'spout' },
+    }),
+  );
   const last = await changeColour('#2040c0');
-  await liveButton().dblclick();
-  await seeLiveButton('Go live');
   await tessel.page.reload();
   await tessel.page.getByTestId('source-pill').waitFor();
   await followOutput();
