@@ -180,7 +180,8 @@ test.each([
   600_000,
 );
 
-test('a frozen stage is replaced in the middle of a show', async () => {
+/** Opens the application in Perform, with its program on the way to other software. */
+async function prepareShow() {
   tessel = await openTessel({
     env: { TESSEL_PLATFORM: 'win32' },
     browserFlags: ['--use-fake-device-for-media-stream'],
@@ -193,6 +194,10 @@ test('a frozen stage is replaced in the middle of a show', async () => {
       programOutput: { destination: 'spout' },
     }),
   );
+}
+
+test('a frozen stage is replaced in the middle of a show', async () => {
+  await prepareShow();
   await seeLiveButton('Go live');
   await liveButton().click();
   await seeLiveButton('Stop');
@@ -218,15 +223,7 @@ test('a frozen stage is replaced in the middle of a show', async () => {
 }, 600_000);
 
 test('a reload ends a show that is being prepared, and the next one obeys as well', async () => {
-  tessel = await openTessel({ env: { TESSEL_PLATFORM: 'win32' } });
-  await followOutput();
-  await mode('Perform').click();
-  await tessel.page.evaluate(() =>
-    desktopApi.output.configureOutput({
-      resolutionPreset: '720p',
-      programOutput: { destination: 'spout' },
-    }),
-  );
+  await prepareShow();
   const last = await changeColour('#2040c0');
   await tessel.page.reload();
   await tessel.page.getByTestId('source-pill').waitFor();
