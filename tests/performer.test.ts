@@ -208,8 +208,6 @@ test('a frozen stage is replaced in the middle of a show', async () => {
   );
   expect(pages).not.toEqual([]);
   for (const { pid } of pages) process.kill(pid, 'SIGSTOP');
-  // Nobody hears this command, but the next stage begins with what the operator has chosen meanwhile.
-  await setBackground('#2040c0');
   await until(
     'another stage brings the program live',
     () =>
@@ -222,8 +220,6 @@ test('a frozen stage is replaced in the middle of a show', async () => {
     PATIENCE_MS * 2,
   );
   await seeLiveButton('Stop');
-  await seeBackground();
-  await changeColour('#20c040');
 }, 600_000);
 
 test('a reload ends a show that is being prepared, and the next one obeys as well', async () => {

@@ -55,7 +55,10 @@ async function expectField(
   for (const { backend, useWebGL } of PROBE_BACKENDS) {
     const renderer = await createProbeRenderer(useWebGL);
     const chain = createBroadbandFieldChain(basis, APERTURE_RADIUS, useWebGL);
-    await chain.compile(renderer);
+    const compiled = chain.compile(renderer);
+    // Sound may come while the tables are still being built.
+    chain.update(before[0] ?? last);
+    await compiled;
     const field = createKernelTable({ length: 45_760, planes: 4, useWebGL });
     const kernel = field.createKernel({
       name: 'Field',

@@ -16,7 +16,9 @@ type Observation = Pick<
 export interface BroadbandFieldChain {
   /** Takes in an observation; a restarted timeline may go back in time. */
   update(observation: Observation, options?: { readonly restartTimeline?: boolean }): void;
-  /** Builds the basis' tables in slices, then the shaders: no frame waits for either. */
+  /** Builds the basis' tables in slices, so that no frame waits for them. */
+  buildTables(): Promise<void>;
+  /** Builds the tables if need be, then the shaders. */
   compile(renderer: WebGPURenderer): Promise<void>;
   /** Computes the field up to its last axis. */
   prepare(renderer: WebGPURenderer): void;
@@ -75,14 +77,22 @@ export function createBroadbandFieldChain(
   apertureRadius: number,
   useWebGL: boolean,
 ): BroadbandFieldChain {
-  const work = buildStages(basis, apertureRadius, useWebGL);
   let stages: Stages | null = null;
+  const work = (function* () {
+    stages = yield* buildStages(basis, apertureRadius, useWebGL);
+  })();
+  let building: Promise<void> | null = null;
   let isDisposed = false;
 
   /** Whoever needs the field now can't wait for slices. */
   function ready(): Stages {
-    stages ??= finishWork(work);
-    return stages;
+    if (!stages) finishWork(work);
+    return stages!;
+  }
+
+  function buildTables() {
+    building ??= finishWorkInSlices(work, () => isDisposed || stages !== null);
+    return building;
   }
 
   return {
@@ -107,8 +117,9 @@ export function createBroadbandFieldChain(
       pairs.update(observation);
       synthesis.setEnergy(normalizationEnergy);
     },
+    buildTables,
     async compile(renderer) {
-      stages ??= await finishWorkInSlices(work, () => isDisposed || stages !== null);
+      await buildTables();
       if (isDisposed) return;
       const { resolvent, pairs, synthesis } = ready();
       await startInTurn(

@@ -18,6 +18,8 @@ export interface BroadbandFieldSource {
   /** Gets ready for a basis before anything sounds; false when it was ready already. */
   ensureBasis(basis: AudioFeatureBasis): boolean;
   upload(frame: Pick<RendererFeatureFrame, 'topology' | 'observation'>): FieldUploadResult;
+  /** What the shaders are built from; theirs and those of whoever reads the field. */
+  buildTables(): Promise<void>;
   compile(renderer: WebGPURenderer): Promise<void>;
   /** Computes the field if there is news; says whether there was. */
   prepare(renderer: WebGPURenderer): boolean;
@@ -105,6 +107,7 @@ export function createBroadbandFieldSource({
       isPending = true;
       return { accepted: true, epochChanged, revision };
     },
+    buildTables: async () => requireChain().buildTables(),
     compile: async (renderer) => requireChain().compile(renderer),
     prepare(renderer) {
       const current = requireChain();

@@ -47,6 +47,7 @@ export function createShellPairMatrix({
   readonly useWebGL: boolean;
 }) {
   const half = frameSize / 2;
+  const { planeStride } = spectrum.table;
   const blockCount = triangle(Math.ceil(shellCount / BLOCK));
   const rowCount = BLOCK * blockCount;
   const mostSlices = Math.min(MOST_SLICES, half);
@@ -78,7 +79,8 @@ export function createShellPairMatrix({
       // A last block may reach beyond the shells; its surplus pairs are never asked for.
       const start = (shell: Node<'int'>) => {
         const existing = shell.lessThan(shellCount).select(shell, int(shellCount - 1)) as Node<'int'>;
-        return existing.mul(half).add(slice).toVar();
+        const firstBin = existing.mul(half).add(slice);
+        return (planeStride === null ? firstBin : firstBin.add(part.mul(planeStride))).toVar();
       };
       const rowStarts = Array.from({ length: rowsTogether }, (_, row) =>
         start(
@@ -104,7 +106,8 @@ export function createShellPairMatrix({
             });
           });
         });
-      If(part.equal(0), () => addBins(0)).Else(() => addBins(1));
+      if (planeStride === null) If(part.equal(0), () => addBins(0)).Else(() => addBins(1));
+      else addBins(0);
       rowStarts.forEach((_, row) => {
         const entry = firstRow.add(row).mul(2).add(part).mul(mostSlices).add(slice);
         store(entry, [powers[row]!, ...phaseMoments[row]!]);

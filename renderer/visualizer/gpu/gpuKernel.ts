@@ -71,6 +71,7 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
     readable.element(place(index, plane, start)) as unknown as Node<'vec4'>;
   return {
     bytes: 16 * size * generations,
+    planeStride: length,
     read: (index, plane = 0) => read(index, plane, newest),
     readPrevious: (index, plane = 0) => read(index, plane, previous),
     advance() {
@@ -127,6 +128,7 @@ function createDrawnTable({ length, planes, generations = 1 }: KernelTableOption
   const previous = createNodes(targets.at(-1)!);
   return {
     bytes: 16 * width * height * planes * generations,
+    planeStride: null,
     read: (index, plane = 0) => readTexel(newest[plane]!, texelOfEntry(index)),
     readPrevious: (index, plane = 0) => readTexel(previous[plane]!, texelOfEntry(index)),
     advance() {

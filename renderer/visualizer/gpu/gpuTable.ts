@@ -17,6 +17,8 @@ import {
  */
 export interface GpuTable {
   readonly bytes: number;
+  /** How far apart the planes lie, for a shader that chooses one itself; null where each is a texture of its own. */
+  readonly planeStride: number | null;
   read(index: Node<'int'>, plane?: number): Node<'vec4'>;
   dispose(): void;
 }
@@ -79,6 +81,7 @@ export function createUploadTable({ length, useWebGL }: { length: number; useWeb
     const node = new StoredTextureNode(texture);
     return {
       bytes,
+      planeStride: null,
       data: data.subarray(0, 4 * length),
       read: (index) => readTexel(node, texelOfEntry(index)),
       upload: () => {
@@ -91,6 +94,7 @@ export function createUploadTable({ length, useWebGL }: { length: number; useWeb
   const node = storage(attribute, 'vec4').toReadOnly();
   return {
     bytes,
+    planeStride: length,
     data: attribute.array as Float32Array,
     read: (index) => node.element(index) as unknown as Node<'vec4'>,
     upload: () => {

@@ -21,15 +21,17 @@ const breathe = () =>
   });
 
 /** Works off at most a slice at a time and lets the page breathe in between; stops when `isCancelled` says so. */
-export async function finishWorkInSlices<Result>(work: SlicedWork<Result>, isCancelled: () => boolean) {
+export async function finishWorkInSlices(
+  work: SlicedWork<unknown>,
+  isCancelled: () => boolean,
+): Promise<void> {
   for (;;) {
     const sliceEnd = performance.now() + SLICE_MS;
     do {
-      const { done, value } = work.next();
-      if (done) return value as Result;
+      if (work.next().done) return;
     } while (performance.now() < sliceEnd);
     await breathe();
-    if (isCancelled()) return null;
+    if (isCancelled()) return;
   }
 }
 

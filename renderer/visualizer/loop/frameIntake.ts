@@ -70,15 +70,18 @@ export function beginFrame(
 
   const model = isExternalConsumer ? (externalFrame?.featureFrame ?? null) : readLatestModel(context);
   const showsIdleLogo = mayShowIdleLogo(context, instrument, model, clock.status);
+  const basis = model ? null : (context.featureSourceRef.current?.readBasis?.() ?? null);
+  const isBeforeFirstPicture = showsIdleLogo && isFirstFrame(context, instrument);
+  if (isBeforeFirstPicture && basis) instrument.prepareTables(basis);
   const prepared =
-    isPreparing || (showsIdleLogo && isFirstFrame(context, instrument))
+    isPreparing || isBeforeFirstPicture
       ? null
       : instrument.prepare({
           renderer: props.gl,
           scene: props.scene,
           camera: props.camera,
           featureModel: model,
-          basis: model ? null : (context.featureSourceRef.current?.readBasis?.() ?? null),
+          basis,
           outputTarget: props.postNodesRef.current?.scenePass.renderTarget,
           outputMrt: props.postNodesRef.current?.scenePass.getMRT(),
         });
@@ -136,7 +139,7 @@ export function beginFrame(
   };
 }
 
-/** The first idle frame is shown before anything compiles. */
+/** The first idle frame is shown before anything compiles; the processor builds tables meanwhile. */
 const isFirstFrame = ({ presentations }: LoopContext, { runtimeState }: RaymarchInstrument): boolean =>
   !runtimeState.preparation && !runtimeState.preparedPresentationKey && !presentations.hasShown(runtimeState);
 

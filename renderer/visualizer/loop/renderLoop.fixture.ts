@@ -54,6 +54,7 @@ export function createSurface(
       if (controlsChanged) applied.push(controls);
       return { controlsChanged, output: { outputMode: 'opaque', smaaEnabled: true } };
     },
+    prepareTables: () => {},
     prepare: ({ featureModel, ...request }: Parameters<RaymarchInstrument['prepare']>[0]) =>
       prepareRaymarchPresentation(runtimeState, { ...request, featureFrame: featureModel }),
     tick(frame: Parameters<RaymarchInstrument['tick']>[0]) {

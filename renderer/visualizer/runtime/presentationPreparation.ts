@@ -38,6 +38,12 @@ function buildPresentationKey(
   ]);
 }
 
+/** Begins with what needs no GPU. */
+export function prepareRaymarchTables({ fieldSource }: RaymarchRuntimeState, basis: AudioFeatureBasis): void {
+  // Whatever goes wrong is told when the shaders are compiled.
+  if (fieldSource.ensureBasis(basis)) fieldSource.buildTables().catch(() => {});
+}
+
 /** Makes the picture ready to be shown, one step a call; compiling goes on between the calls. */
 export function prepareRaymarchPresentation(
   state: RaymarchRuntimeState,
@@ -184,9 +190,12 @@ async function compile(
   const object = new Mesh(state.volumeMesh.geometry, state.volumeMesh.material);
   object.frustumCulled = false;
   object.onBeforeRender = state.volumeMesh.onBeforeRender;
-  await state.fieldSource.compile(renderer as never);
+  await state.fieldSource.buildTables();
   if (state.disposed) return;
-  await state.fieldCache.compile(renderer as never);
-  if (state.disposed) return;
-  await queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt });
+  // Shaders that are asked for together are compiled side by side.
+  await Promise.all([
+    state.fieldSource.compile(renderer as never),
+    state.fieldCache.compile(renderer as never),
+    queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt }),
+  ]);
 }

@@ -1,5 +1,6 @@
 import type { BufferGeometry, Camera, Renderer, Scene } from 'three/webgpu';
 import {
+  type AudioFeatureBasis,
   type CompleteAudioFeatureModel,
   hasFeatureFrameRenderAuthority,
   type RendererFeatureFrame,
@@ -22,6 +23,7 @@ import {
   type SurfaceOutput,
 } from './controlApplication';
 import type { FeatureSource } from './featureSource';
+import { prepareRaymarchTables } from './presentationPreparation';
 import type { PresentationPrepareResult, PresentationRequest } from './presentationRecords';
 import { createRaymarchMethod, type RaymarchMethod } from './raymarchMethod';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
@@ -52,6 +54,7 @@ export interface RaymarchInstrument {
     request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'bloomAffordable'> &
       Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'bloomAffordable'>>,
   ): AppliedControls & { readonly controlsChanged: boolean };
+  prepareTables(basis: AudioFeatureBasis): void;
   prepare(
     request: Omit<PresentationRequest, 'featureFrame'> & {
       readonly featureModel: CompleteAudioFeatureModel | null;
@@ -198,6 +201,7 @@ export function createRaymarchInstrument({
       };
       return { ...applied, controlsChanged: true };
     },
+    prepareTables: (basis) => prepareRaymarchTables(runtimeState, basis),
     prepare: ({ featureModel, ...request }) =>
       runtime.prepare({ ...request, runtimeState, featureFrame: featureModel }),
     tick({ postNodes, ...frame }) {

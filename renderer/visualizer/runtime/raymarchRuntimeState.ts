@@ -24,6 +24,7 @@ import type { IdleLogoMotionState, SceneMotionState } from './sceneMotionState';
 export interface RuntimeFieldSource {
   ensureBasis(basis: AudioFeatureBasis): boolean;
   upload(frame: RendererFeatureFrame): FieldUploadResult;
+  buildTables(): Promise<void>;
   compile(renderer: never): Promise<void>;
   prepare(renderer: never): boolean;
   read(): FieldSourceSnapshot;

@@ -33,6 +33,7 @@ export function createRuntimeStateFixture() {
         topology = frame.topology;
         return { accepted: true, epochChanged: false, revision };
       },
+      buildTables: async () => {},
       compile: () => compile(),
       prepare: () => true,
       read: () => ({
