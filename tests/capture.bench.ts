@@ -12,7 +12,7 @@ declare const observations: { readonly atMs: number; readonly loudness: number }
 /** The phases of every capture. */
 declare const phases: string[];
 
-const PULSES = 20;
+const PULSES = 40;
 const CAPTURES = 100;
 const RATE = 48000;
 

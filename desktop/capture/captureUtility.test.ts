@@ -22,7 +22,7 @@ const EPOCH = {
 /** A native capture that has as much sound as it is given. */
 function createQuietCapture() {
   let [captured, read] = [0n, 0n];
-  const state = { phase: 'running', reason: 'none', waiting: 0, closed: 0, ageNs: 0 };
+  const state = { phase: 'running', reason: 'none', waiting: 0, closed: 0, ageNs: 0, tell: () => {} };
   const capture: NativeCapture = {
     open: async () => ({ sampleRate: 48000, channels: 2, maxCallbackFrames: 4096 }),
     progress: () => ({
@@ -32,7 +32,9 @@ function createQuietCapture() {
       readFrames: read,
       initialDiscontinuity: false,
     }),
-    start: async () => {},
+    async start(onFrames) {
+      if (onFrames) state.tell = onFrames;
+    },
     read(left, right) {
       const frameCount = Math.min(state.waiting, left.length);
       const startSample = read;
@@ -126,6 +128,10 @@ test('sound leaves in whole loans, and each that comes back is counted', async (
   expect(loans[0]!.buffers.map((buffer) => new Float32Array(buffer)[511])).toEqual([0.5, -0.5]);
   for (const loan of loans) giveBack(loan);
   await until(async () => ((await ask('progress')) as CaptureProgress).acceptedFrames === 4096);
+  // What has just been captured doesn't wait for the next look.
+  native.state.waiting = 512;
+  native.state.tell();
+  expect(native.state.waiting).toBe(0);
   const stopped = await ask('stop');
   expect(stopped).toMatchObject({
     phase: 'stopped',

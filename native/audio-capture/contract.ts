@@ -54,7 +54,8 @@ export interface CapturedBlock {
 export interface NativeCapture {
   open(): Promise<CaptureFormat>;
   progress(): CaptureCounters;
-  start(): Promise<void>;
+  /** Calls back when there is something to read, for whoever can't wait until they look again. */
+  start(onFrames?: () => void): Promise<void>;
   /** Copies the oldest frames that wait; none is a block of 0 frames. */
   read(left: Float32Array, right: Float32Array): CapturedBlock;
   close(): Promise<void>;

@@ -20,13 +20,17 @@ export function createSoundServerCapture(
   let watch: ReturnType<typeof watchSoundServer> | null = null;
   let played: SoundServerState['streams'] = [];
   let timer: ReturnType<typeof setInterval> | undefined;
+  let onFrames = () => {};
   let phase = 'new';
   let reason = 'none';
 
   function record(index: number): void {
     const recorder = startTiedProcess('parec', [...RECORD, `--monitor-stream=${index}`]);
     const stream = mixer.addStream();
-    recorder.stdout.on('data', stream.write);
+    recorder.stdout.on('data', (bytes: Buffer) => {
+      stream.write(bytes);
+      onFrames();
+    });
     recorders.set(index, recorder);
     void recorder.gone.then(() => {
       stream.end();
@@ -63,8 +67,9 @@ export function createSoundServerCapture(
       return { sampleRate: SAMPLE_RATE, channels: 2, maxCallbackFrames: 4096 };
     },
     progress: () => ({ phase, reason, ...mixer.readCounters(), initialDiscontinuity: false }),
-    async start() {
+    async start(hear = onFrames) {
       if (phase !== 'open') throw Object.assign(new Error(reason), { code: reason });
+      onFrames = hear;
       phase = 'running';
       timer = setInterval(mixer.mix, MIX_INTERVAL_MS);
       recordPlayed();

@@ -275,7 +275,7 @@ export function createNativeAudioCaptureBridge({
       enter('starting', false);
       try {
         producer?.start();
-        await capture.start();
+        await capture.start(drain);
         assertGoingOn();
         enter('running', false);
         lastAudioAt = now();
