@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createDeferred } from '#engine';
 import { subscribeControlsCommand } from '../../state/controlsEvents';
 import { openSoundCheck } from '../testing/soundCheck';
 import { createNoise, createWaveFile } from '../testing/waveFile';
@@ -61,6 +62,23 @@ describe('files', () => {
     expect(now()).toMatchObject({ fileName: 'c.wav', isAudioLoaded: true, activeLocalFileQueueIndex: 2 });
     now().dismissUnplayableFile();
     expect(now().unplayableFile).toBeNull();
+  });
+
+  test('stay readable until they are loaded, whatever was still starting before them', async () => {
+    open();
+    const { session } = check;
+    const { loadAudio } = session;
+    const start = createDeferred<boolean>();
+    vi.spyOn(session, 'playAudio').mockReturnValueOnce(start.promise);
+    const first = now().openAudioFiles(['a.wav', 'b.wav', 'c.wav'].map((name) => waveFile(name, 5)));
+    await waitFor(() => now().currentLoadedLocalFile);
+    vi.spyOn(session, 'loadAudio').mockImplementationOnce(async (address) => {
+      start.resolve(true);
+      await first;
+      return loadAudio(address);
+    });
+    expect(await now().playLocalFileAtQueueIndex(1)).toBe(true);
+    expect(now()).toMatchObject({ fileName: 'b.wav', isPlaying: true, unplayableFile: null });
   });
 
   test('pause while someone drags through them, and go on from there', async () => {

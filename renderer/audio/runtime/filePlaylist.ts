@@ -99,9 +99,11 @@ export function createFilePlaylist({
       const { entries, activeIndex } = core.read().queue;
       if (activeIndex !== at || entries[at]?.file !== entry.file) return false;
       if (autoPlay) {
+        const number = fileLoads;
         await core.startPlayback();
         core.refresh();
-        prepareNext();
+        // A file that was chosen meanwhile still needs its address, and brings its own successor.
+        if (number === fileLoads) prepareNext();
       }
       return true;
     }
