@@ -111,6 +111,30 @@ describe('files', () => {
     expect(now().fileName).toBe('b.wav');
   });
 
+  test('give way to the demo when it is asked for again while they are on their way', async () => {
+    open({ demoAudioFileLoader: async () => waveFile('tessel-demo.mp3', 20) });
+    const { session } = check;
+    const demoPlays = { fileName: 'tessel-demo.mp3', isPlaying: true };
+    const overtaken = createDeferred<boolean>();
+    const loadAudio = vi.spyOn(session, 'loadAudio').mockReturnValueOnce(overtaken.promise);
+    const demos = [now().loadDemoAudioFile()];
+    await waitFor(() => loadAudio.mock.calls.length > 0);
+    const first = now().openAudioFiles([waveFile('a.wav', 20)]);
+    demos.push(now().loadDemoAudioFile());
+    overtaken.resolve(false);
+    expect(await Promise.all(demos)).toMatchObject([{ ok: false, cancelled: true }, { ok: true }]);
+    await first;
+    expect(now()).toMatchObject(demoPlays);
+
+    const decoded = createDeferred<void>();
+    vi.spyOn(session, 'prepareAudio').mockReturnValueOnce(decoded.promise);
+    const second = now().openAudioFiles([waveFile('b.wav', 20)]);
+    expect(await now().loadDemoAudioFile()).toMatchObject({ ok: true });
+    decoded.resolve();
+    await second;
+    expect(now()).toMatchObject(demoPlays);
+  });
+
   test('include a demo that is read before anybody asks, once the picture stands', async () => {
     const demoAudioFileLoader = vi.fn(async () => waveFile('tessel-demo.mp3', 1));
     const prepareAudio = vi.spyOn(check.session, 'prepareAudio');

@@ -219,6 +219,8 @@ export function createFilePlaylist({
     loadFile: async (file: File) => (await load(file)) === 'loaded',
     /** Decodes a file that may be loaded soon. */
     prepareFile: (file: File) => session.prepareAudio(openAddress(file)),
+    /** What is loaded stays, whatever is still on its way. */
+    dropLoads: () => void (fileLoads += 1),
     loadQueued,
     handleEnded,
     /** What plays next doesn't come from the queue. */

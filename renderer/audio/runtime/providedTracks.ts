@@ -22,7 +22,8 @@ export function createProvidedTracks({
 }) {
   const { session } = core;
   let demoSessionId: number | null = null;
-  let demoLoad: Promise<boolean> | null = null;
+  /** Shared by all who ask for the demo before anything else is chosen. */
+  let demoLoad: { readonly generation: number; readonly isLoaded: Promise<boolean> } | null = null;
   /** Read once, so that it is this very file that was prepared. */
   let demoFile: Promise<File | null | undefined> | null = null;
   let preparation: ReturnType<typeof setTimeout> | undefined;
@@ -72,12 +73,16 @@ export function createProvidedTracks({
       if (isSuperseded()) return failed();
       const { isAudioLoaded, sourceSession } = session.getStatus();
       if (isAudioLoaded && sourceSession.kind === 'file' && sourceSession.sessionId === demoSessionId) {
+        playlist.dropLoads();
         core.update({ fileName: DEMO_FILE_NAME, showDeviceMenu: false });
       } else {
-        demoLoad ??= loadDemo(isSuperseded).finally(() => {
-          demoLoad = null;
-        });
-        if (!(await demoLoad) || isSuperseded()) return failed();
+        if (demoLoad?.generation !== generation) {
+          const isLoaded = loadDemo(isSuperseded).finally(() => {
+            if (demoLoad?.isLoaded === isLoaded) demoLoad = null;
+          });
+          demoLoad = { generation, isLoaded };
+        }
+        if (!(await demoLoad.isLoaded) || isSuperseded()) return failed();
       }
     } catch (error) {
       console.error('[audio-runtime] The demo track could not be loaded.', error);
