@@ -13,7 +13,7 @@ export interface OscPortEvents {
 }
 
 export interface OscPort {
-  /** Calls back with null once the system has taken the datagram, and never after the port has closed. */
+  /** Calls back with null once the system has taken the datagram; a failure may be told after the port has closed. */
   send(packet: OscPacket, host: string, port: number, onSent: (error: unknown) => void): void;
   close(): void;
 }

@@ -1,5 +1,6 @@
 import { notifyMirrorObserver, type OutputConfig, type OutputDisplayRecord, type OutputSink } from '#shared';
 import type { OffscreenWindow } from '#shell';
+import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
 import { createNativePaintStateRuntime, type NativePaintState } from './program/paintState';
 import type { LiveStageStatus, ProgramDelivery } from './program/programDelivery';
 import {
@@ -27,7 +28,6 @@ import {
   createNativeRecoveryRuntime,
   type NativeOutputPatience,
   type NativeRecovery,
-  type RunUnsafeOutputWork,
 } from './watch/nativeRecovery';
 
 /** What the native output needs of the rest of the helper. Everything is read at the moment of use. */

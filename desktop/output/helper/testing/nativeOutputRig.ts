@@ -14,13 +14,14 @@ import {
   type NativePublishTarget,
 } from '../../monitor/programSessionRuntime';
 import { assembleOutputNativeRuntime } from '../assembleOutputNativeRuntime';
+import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
 import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from '../program/paintState';
 import { createProgramDeliveryRuntime, type ProgramDeliveryToken } from '../program/programDelivery';
 import { createSinkDeliveryState } from '../program/sinkDeliveryState';
 import { createNativeSurfaceSyncRuntime } from '../surfaces/nativeSurfaceSync';
 import type { SurfaceRequest, SurfaceResult } from '../surfaces/nativeSurfaceTopology';
 import { createStageSurfaceState } from '../surfaces/stageSurfaceState';
-import { DEFAULT_NATIVE_OUTPUT_PATIENCE, type RunUnsafeOutputWork } from '../watch/nativeRecovery';
+import { DEFAULT_NATIVE_OUTPUT_PATIENCE } from '../watch/nativeRecovery';
 
 /** A window whose page does only what it is told to. */
 export interface PlayedWindow extends OffscreenWindow {

@@ -1,5 +1,6 @@
 import { readErrorMessage } from '#engine';
 import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '#shared';
+import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
 import type { NativeStageSurface } from '../surfaces/nativeStageSurface';
@@ -34,12 +35,6 @@ export const DEFAULT_NATIVE_OUTPUT_PATIENCE: NativeOutputPatience = Object.freez
   profileRenderAckTimeoutMs: 10_000,
   steadyStatePublishStallTimeoutMs: NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS,
 });
-
-/** Runs work that no update of the application may come across, once the main process knows of it. */
-export type RunUnsafeOutputWork = <Result>(
-  work: () => Result | Promise<Result>,
-  context?: { readonly isCurrent?: () => boolean },
-) => Promise<Result>;
 
 export interface NativeRecoveryOptions {
   readonly nativeSinkState: SinkDeliveryState;
