@@ -234,6 +234,24 @@ describe('an input device', () => {
     expect(now()).toMatchObject({ liveInputUiState: 'idle', isLiveInputActive: false });
   });
 
+  test('becomes the device that was chosen last, however long the former capture takes to end', async () => {
+    open();
+    const [, first, second] = (await firstDevice()) && now().audioDevices;
+    const { session } = check;
+    const { stopLiveInputStream } = session;
+    await now().startLiveInput(second!.deviceId);
+    const released = createDeferred<void>();
+    vi.spyOn(session, 'stopLiveInputStream').mockImplementationOnce(() => {
+      void stopLiveInputStream();
+      return released.promise;
+    });
+    const changes = [first, second].map((device) => now().setSelectedSystemDevice(device!.deviceId));
+    released.resolve();
+    await Promise.all(changes);
+    expect(now()).toMatchObject({ liveInputUiState: 'active', selectedSystemDevice: second!.deviceId });
+    expect(session.getStatus().selectedLiveInputDeviceId).toBe(second!.deviceId);
+  });
+
   test('is classed and tuned by way of the controls store', async () => {
     open();
     const { deviceId } = await firstDevice();

@@ -257,7 +257,10 @@ export function createLiveInputActions({
       await stopLiveInput({ nextUiState: 'error', nextErrorCode: 'device-missing' });
       return;
     }
-    await stopLiveInput();
+    const stopping = stopLiveInput({ nextUiState: 'starting' });
+    const request = requests;
+    await stopping;
+    if (request !== requests) return;
     const deviceKind = classifyAudioInputDeviceById(core.read().listedDevices ?? [], deviceId);
     await begin({ deviceId, deviceLabel: devices.readLabel(deviceId), deviceKind });
   }
