@@ -110,7 +110,6 @@ export function createStructureSendQueue({
       pending = null;
       if (!active) releaseIdleWaiters();
     },
-    readEpoch: () => epoch,
     readDepth: () => Number(active !== null) + Number(pending !== null),
     readMostHeld: () => mostHeld,
   };

@@ -76,12 +76,11 @@ export function createAudioRuntimeCore({
   }
 
   /** Brings position and duration to whoever shows them; a live input has neither. */
-  function syncTransport(): AudioTransportState {
+  function syncTransport(): void {
     const isFile = state.isAudioLoaded && !state.isLiveInputActive;
     const transport = isFile ? session.getTransportState() : NO_TRANSPORT;
     publishTransportClock(transport);
     update({ seekDurationSeconds: transport.durationSeconds, canSeek: transport.canSeek });
-    return transport;
   }
 
   function refresh(): AudioSessionStatus {
@@ -157,7 +156,6 @@ export function createAudioRuntimeCore({
     subscribe,
     refresh,
     applyUiState,
-    syncTransport,
     /** Every action on the source supersedes the loads before it. */
     supersedeLoads: () => ++loadGeneration,
     readLoadGeneration: () => loadGeneration,
