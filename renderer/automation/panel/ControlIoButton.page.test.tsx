@@ -140,6 +140,14 @@ test('a knob learns its target, a pad two of them, and each can be taken away ag
   await expect.element(page.getByText(/No mappings yet/)).toBeVisible();
 });
 
+test('long names leave the sheet its margin', async () => {
+  const mapping = { inputId: null, channel: 16, controller: 127, key: 'volumeColor', mode: 'color' } as const;
+  await open({ midi: { mappings: [{ ...mapping, colorComponent: 'brightness' }] } });
+  await press('MIDI In', 'tab');
+  const readEnd = (target: ReturnType<typeof field>) => target.element().getBoundingClientRect().right;
+  expect(readEnd(field('Clear all MIDI mappings'))).toBeCloseTo(readEnd(field('Control changes')));
+});
+
 test('an Escape closes the list of targets first, and then the sheet', async () => {
   await open();
   await press('MIDI In', 'tab');
