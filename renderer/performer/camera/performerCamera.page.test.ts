@@ -72,6 +72,25 @@ test('a controller is followed in a glide, by the shorter way', () => {
   expect(sent).toHaveLength(settled);
 });
 
+test('what the stage reports late takes nothing back that was asked for since', () => {
+  const turn = (axis: string, value: number) => dispatchCameraCommand({ cameraOrbit: { axis, value } });
+  const report = (appliedCameraPose: CameraPose) => camera.follow({ ...situation, appliedCameraPose });
+  const readAzimuth = () => Math.round(cameraPoseToOrbit(camera.displayCameraPoseRef.current!).azimuth);
+  report(DEFAULT_CAMERA_POSE);
+  turn('azimuth', 90);
+  vi.advanceTimersByTime(1000);
+  report({ ...DEFAULT_CAMERA_POSE });
+  expect(readAzimuth()).toBe(90);
+  turn('elevation', 30);
+  vi.advanceTimersByTime(1000);
+  expect(sent.at(-1)).toMatchObject({ azimuth: 90, passing: false });
+
+  // Once it has caught up, it leads.
+  report(structuredClone(camera.displayCameraPoseRef.current!));
+  report({ ...DEFAULT_CAMERA_POSE, fov: 50 });
+  expect(camera.displayCameraPoseRef.current?.fov).toBe(50);
+});
+
 test('a chosen view ends what was under way, and a reset gives the camera back', () => {
   camera.onPreviewCameraPoseChange(pose(40));
   camera.selectPreset('top-down');

@@ -1,4 +1,5 @@
 import {
+  areCameraPosesEqual,
   CAMERA_COMMAND_EVENT,
   type CameraIntent,
   type CameraIntentStore,
@@ -74,7 +75,7 @@ export function createPerformerCamera({
   intentStore: CameraIntentStore;
   dispatch: DispatchCameraState;
 }): PerformerCamera {
-  const intents = createCameraIntentActions({ store: intentStore, readSink: () => dispatch });
+  const intents = createCameraIntentActions({ store: intentStore, readSink: () => send });
   const resolvePose = rememberLast(({ intent, active }: { intent: CameraIntent; active: boolean }) =>
     resolveCameraIntentPose({ intent, active }),
   );
@@ -96,6 +97,8 @@ export function createPerformerCamera({
   /** The pose in a glide from one step of a controller to the next. */
   const streamed: { current: CameraPose | null } = { current: null };
   let glideTarget: CameraPose | null = null;
+  /** On its way to the stage, which reports until then where the camera was before. */
+  let awaitedPose: CameraPose | null = null;
   let lastStepAt = 0;
   let lastShownAt = Number.NEGATIVE_INFINITY;
   let passingPose: CameraPose | null = null;
@@ -109,9 +112,17 @@ export function createPerformerCamera({
     dispatchCameraFeedback(pose);
   }
 
+  const send: DispatchCameraState = (command, options) => {
+    awaitedPose = resolveCameraIntentPose({
+      intent: command.cameraIntent,
+      active: situation.isAudioActive,
+    });
+    return dispatch(command, options);
+  };
+
   function sendPassing(pose: CameraPose, cameraCut: boolean) {
     show(pose);
-    dispatch({ cameraIntent: { mode: 'explicit', pose }, cameraCut }, { transient: true });
+    send({ cameraIntent: { mode: 'explicit', pose }, cameraCut }, { transient: true });
   }
 
   function schedulePassing(pose: CameraPose) {
@@ -134,7 +145,7 @@ export function createPerformerCamera({
 
   function commit(pose: CameraPose, cameraCut: boolean) {
     intents.recordCameraPose(pose);
-    dispatch({ cameraIntent: { mode: 'explicit', pose }, cameraCut });
+    send({ cameraIntent: { mode: 'explicit', pose }, cameraCut });
   }
 
   function scheduleCommit(pose: CameraPose, cameraCut: boolean) {
@@ -159,6 +170,7 @@ export function createPerformerCamera({
     clearTimeout(commitTimer);
     commitTimer = undefined;
     stopGlide();
+    awaitedPose = null;
   }
 
   function glide() {
@@ -245,7 +257,10 @@ export function createPerformerCamera({
       const hasFallenSilent = previous.isAudioActive && !isAudioActive;
       if (hasFallenSilent && previous.isStageAuthoritative && isStageAuthoritative) intents.clearIntent();
       followDesiredPose();
-      if (isStageAuthoritative && appliedCameraPose && appliedCameraPose !== previous.appliedCameraPose) {
+      const isNews = appliedCameraPose !== previous.appliedCameraPose;
+      const isOutdated = awaitedPose !== null && !areCameraPosesEqual(appliedCameraPose, awaitedPose);
+      if (isStageAuthoritative && appliedCameraPose && isNews && !isOutdated) {
+        awaitedPose = null;
         displayed.current = appliedCameraPose;
         dispatchCameraFeedback(appliedCameraPose);
       }
