@@ -17,6 +17,7 @@ let held: number;
 let showTexture: (lease: MonitorDelivery) => void;
 let push: (state: Partial<MonitorState>) => void;
 let monitor: ReturnType<typeof createProgramMonitorConsumer>;
+let hasLostGpu: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
@@ -25,6 +26,7 @@ beforeEach(() => {
   registrations = [];
   sent = [];
   held = 0;
+  hasLostGpu = false;
   monitor = createProgramMonitorConsumer({
     page: {
       hasGpu: true,
@@ -49,6 +51,7 @@ beforeEach(() => {
       },
     },
     createRenderer(_canvas, loseDevice) {
+      if (hasLostGpu) throw new Error('WebGPU preview is unavailable.');
       const renderer: Renderer = { loseDevice, drawings: [], dispose: vi.fn<() => void>() };
       renderers.push(renderer);
       return {
@@ -168,6 +171,29 @@ test('a lost GPU is replaced once by itself, and again when people ask', async (
   await settled();
   expect(registrations[2]!.request).toEqual({ protocolVersion: 2 });
   expect(sent).toEqual([['unregister', '2']]);
+});
+
+test('nobody goes on sending pictures when a lost GPU is not replaced', async () => {
+  await attach();
+  hasLostGpu = true;
+  renderers[0]!.loseDevice();
+  await settled();
+  expect(monitor.getState().error).toBe('WebGPU preview is unavailable.');
+  expect(sent).toEqual([['unregister', '1']]);
+
+  hasLostGpu = false;
+  await attach('2');
+  renderers[1]!.loseDevice();
+  monitor.detach('canvas');
+  await settled();
+  expect(sent.slice(1)).toEqual([['unregister', '2']]);
+
+  await attach('3');
+  renderers.at(-1)!.loseDevice();
+  await settled();
+  registrations.at(-1)!.answer(null);
+  await settled();
+  expect(sent.slice(2)).toEqual([['unregister', '3']]);
 });
 
 test('of two attempts the last one counts, and a refused one says why', async () => {

@@ -173,6 +173,13 @@ export function createProgramMonitorConsumer({
     emit({ phase: 'waiting', error: null });
 
     let renderer: ProgramMonitorRenderer | null = null;
+    /** Whom the host serves for this attempt; a recovery begins with the consumer that it is to replace. */
+    let servedEpoch = recover ? previousEpoch : null;
+    function giveUp() {
+      renderer?.dispose();
+      if (servedEpoch !== null) host.unregister(servedEpoch);
+      return null;
+    }
     try {
       const canvas = document.getElementById(canvasId);
       if (!(canvas instanceof HTMLCanvasElement)) throw new Error('Preview canvas is unavailable.');
@@ -183,19 +190,13 @@ export function createProgramMonitorConsumer({
         mayRecover = false;
         attach(canvasId, true);
       });
-      if (own !== generation) {
-        renderer.dispose();
-        return null;
-      }
+      if (own !== generation) return giveUp();
       const registration = await host.register({
         protocolVersion: MONITOR_PROTOCOL_VERSION,
         ...(recover && previousEpoch !== null && { recover, consumerEpoch: previousEpoch }),
       });
-      if (own !== generation) {
-        renderer.dispose();
-        if (registration?.consumerEpoch) host.unregister(registration.consumerEpoch);
-        return null;
-      }
+      servedEpoch = registration?.consumerEpoch ?? servedEpoch;
+      if (own !== generation) return giveUp();
       if (registration?.protocolVersion !== MONITOR_PROTOCOL_VERSION)
         throw new Error('Preview image consumer protocol mismatch.');
       consumerEpoch = registration.consumerEpoch;
@@ -204,9 +205,8 @@ export function createProgramMonitorConsumer({
       sendDemand();
       return { consumerEpoch };
     } catch (error) {
-      renderer?.dispose();
       if (own === generation) emit({ phase: 'unavailable', error: messageOf(error) });
-      return null;
+      return giveUp();
     }
   }
 
