@@ -9,7 +9,12 @@ import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
 import type { DesktopOutputController } from '../controller/desktopOutputController';
 import type { AppMode } from '../status/performSupport';
 import { createShowLiveAction } from './showLiveAction';
-import { buildAuthoritativeSceneLiveState, describeShowAudio, resolveOnAirKey } from './showLiveInput';
+import {
+  buildAuthoritativeSceneLiveState,
+  describeShowAudio,
+  rememberOnAirSince,
+  resolveOnAirKey,
+} from './showLiveInput';
 
 /**
  * During a show, lets everything below it see and work the stage's live input in place of this window's own. It is also
@@ -69,8 +74,9 @@ export function AuthoritativePerformerAudioProvider({
     if (isPerformer) latest.current.audio.handleStop().catch(() => {});
   }, [isPerformer]);
 
+  const [readOnAirSince] = useState(() => rememberOnAirSince());
   const onAirKey = isPerformer ? resolveOnAirKey(stage, audio) : null;
-  const onAirSince = useMemo(() => (onAirKey ? Date.now() : null), [onAirKey]);
+  const onAirSince = readOnAirSince(onAirKey);
   const isOnAir = onAirKey !== null;
   useEffect(() => globalThis.desktopApi?.windowControls?.setShowOnAir(isOnAir), [isOnAir]);
 

@@ -4,7 +4,7 @@ import { createCanonicalAuthoritativeStatus } from '#shared';
 import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { buildAuthoritativePerformerAudio, type PerformerAudioInput } from '../audio/performerAudio';
 import { createShowLiveAction } from './showLiveAction';
-import { describeShowAudio, resolveOnAirKey } from './showLiveInput';
+import { describeShowAudio, rememberOnAirSince, resolveOnAirKey } from './showLiveInput';
 
 const startLiveInput = vi.fn(
   async () => ({ domain: 'liveInputToggle', requestId: 1, desiredActive: true }) as const,
@@ -89,6 +89,22 @@ test('a live stage is what the interface hears, and names its run', () => {
     terminalReason: 'stopped',
   });
   expect(resolveOnAirKey(createStage(), createAudio({ isLiveInputActive: true }))).toBe('local:3');
+});
+
+test('the time on air goes on after an output that failed for a moment, and begins anew with each run', () => {
+  let nowMs = 1000;
+  const readSince = rememberOnAirSince(() => nowMs);
+  const followed = [
+    createStage({ phase: 'live', requestId: 7 }),
+    createStage({ phase: 'live', requestId: 7 }, { authoritativeSessionHealth: 'failed' }),
+    createStage({ phase: 'live', requestId: 7 }),
+    createStage(),
+    createStage({ phase: 'live', requestId: 8 }),
+  ].map((stage) => {
+    nowMs += 1000;
+    return readSince(resolveOnAirKey(stage, createAudio()));
+  });
+  expect(followed).toEqual([2000, null, 2000, null, 6000]);
 });
 
 test('while the output is on its way, the show is being prepared; a press is shown at once', () => {

@@ -52,6 +52,16 @@ export function resolveOnAirKey(show: AuthoritativePerformerAudio, audio: AudioR
   return audio.isLiveInputActive ? `local:${audio.sourceSession?.sessionId ?? 0}` : null;
 }
 
+/** Says since when what is on air has been; a run that seemed gone for a moment began when it first came. */
+export function rememberOnAirSince(now = Date.now) {
+  let run: { readonly key: string; readonly since: number } | null = null;
+  return (key: string | null): number | null => {
+    if (key === null) return null;
+    if (run?.key !== key) run = { key, since: now() };
+    return run.since;
+  };
+}
+
 /** Makes a runtime status say what the live phase says. */
 function resolveDisplayedRuntimeStatus(
   phase: CanonicalLivePhase,
