@@ -20,9 +20,9 @@ const flows = async () => {
   const before = readRing().pixels;
   await until(() => expect(readRing().pixels).not.toBe(before));
 };
-const pill = (paused = false) => (
+const pill = (paused = false, width = 120) => (
   <RingFxBoundary fallback="plain" paused={paused}>
-    <button style={{ width: 120, height: 32, borderRadius: 16 }} type="button">
+    <button style={{ width, height: 32, borderRadius: 16 }} type="button">
       Go
     </button>
   </RingFxBoundary>
@@ -54,6 +54,19 @@ test('a ring flows around its control, rests when paused, and comes back after t
   expect(readRing().alphas).toEqual([255, 0]);
   await remount(page, pill());
   await flows();
+});
+
+test('a ring at rest is still there when its control grows', async () => {
+  const page = await show();
+  await act(() => until(() => expect(readRing().alphas).toEqual([255, 0])));
+  await remount(page, pill(true));
+  await until(() => expect(ensureRingFxContext().rafId).toBe(0));
+  const { width } = document.querySelector<HTMLCanvasElement>('.ring-fx-canvas')!;
+  await remount(page, pill(true, 180));
+  await until(() =>
+    expect(document.querySelector<HTMLCanvasElement>('.ring-fx-canvas')!.width).toBeGreaterThan(width),
+  );
+  await until(() => expect(readRing().alphas).toEqual([255, 0]));
 });
 
 test('a control stands there as it is where the metal can’t be drawn', async () => {

@@ -346,8 +346,13 @@ export function updateRingFxInstance(instance: RingFxInstance, patch: RingFxPatc
   const isOtherKind = patch.kind !== undefined && patch.kind !== kind;
   const defaults = isOtherKind ? defaultsOf(patch.kind!, patch.scale ?? instance.scale) : {};
   Object.assign(instance, defaults, patch);
-  if (instance.cssWidth !== cssWidth || instance.cssHeight !== cssHeight) sizeCanvas(instance);
-  if (paused && !instance.paused) startLoop();
+  const isResized = instance.cssWidth !== cssWidth || instance.cssHeight !== cssHeight;
+  if (isResized) {
+    sizeCanvas(instance);
+    // A ring at rest has lost the picture that it keeps, and needs another.
+    instance.everCopied = false;
+  }
+  if (isResized || (paused && !instance.paused)) startLoop();
 }
 
 export function unregisterRingFxInstance(instance: RingFxInstance): void {
