@@ -117,6 +117,19 @@ test('dropped files play, and keys and pointer find their way through them', asy
   await expect.element(timeline()).toBeVisible();
 });
 
+test('a pointer that leaves the window by way of the dock holds nothing back', async () => {
+  const { setChromeHold } = await openDock();
+  drag('drop', [waveFile('a.wav')]);
+  await expect.element(button('Pause')).toBeVisible();
+  const hover = (target: Element) => target.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+  hover(document.body);
+  await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
+  hover(button('Pause').element());
+  await expect.poll(() => setChromeHold.mock.lastCall).toEqual([true]);
+  document.documentElement.dispatchEvent(new MouseEvent('mouseleave'));
+  await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
+});
+
 test('a microphone is picked, tuned, told apart from a loopback, and given up for a file', async () => {
   await openDock();
   await button('Choose a source').click();

@@ -11,8 +11,15 @@ export function useDockPresence(dockRef: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const follow = ({ target }: PointerEvent) =>
       setPointerInside(target instanceof Node && Boolean(dockRef.current?.contains(target)));
+    // The dock is near the window's edge: the last move before the pointer leaves may well have been over it.
+    const leave = () => setPointerInside(false);
+    const page = document.documentElement;
     window.addEventListener('pointermove', follow, { passive: true });
-    return () => window.removeEventListener('pointermove', follow);
+    page.addEventListener('mouseleave', leave);
+    return () => {
+      window.removeEventListener('pointermove', follow);
+      page.removeEventListener('mouseleave', leave);
+    };
   }, [dockRef]);
 
   const readFocus = useCallback(
