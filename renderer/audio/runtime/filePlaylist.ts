@@ -23,6 +23,8 @@ export function createFilePlaylist({
 }) {
   const { session } = core;
   let fileLoads = 0;
+  /** The load that is under way. */
+  let pendingLoad: number | null = null;
   /** The load with which the queue goes on by itself; it counts only while no other one follows it. */
   let advancingLoad: number | null = null;
   const isAdvancing = () => advancingLoad !== null && advancingLoad === fileLoads;
@@ -46,14 +48,19 @@ export function createFilePlaylist({
 
   async function load(file: File): Promise<'loaded' | 'overtaken' | 'unplayable'> {
     const number = ++fileLoads;
-    const isOvertaken = () => number !== fileLoads;
+    const generation = core.readLoadGeneration();
+    const isOvertaken = () => number !== fileLoads || generation !== core.readLoadGeneration();
     const address = openAddress(file);
-    const { isPlaying, isLiveInputActive } = session.getStatus();
+    const { isAudioLoaded, isLiveInputActive } = session.getStatus();
+    let playsOn = false;
+    pendingLoad = number;
     try {
-      // What is heard goes on until it is sure that the next file can be played.
-      if (isPlaying || isLiveInputActive) await session.prepareAudio(address);
+      // What is heard or rests goes on until it is sure that the next file can be played.
+      if (isAudioLoaded || isLiveInputActive) await session.prepareAudio(address);
       if (isOvertaken()) return 'overtaken';
       if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
+      // Whoever pressed "Play" meanwhile is heard too.
+      playsOn = session.getStatus().isPlaying;
       core.update({ fileName: file.name });
       if (!(await session.loadAudio(address)) || isOvertaken()) return 'overtaken';
     } catch {
@@ -61,6 +68,8 @@ export function createFilePlaylist({
       core.update({ unplayableFile: file.name });
       core.refresh();
       return 'unplayable';
+    } finally {
+      if (pendingLoad === number) pendingLoad = null;
     }
     const entry = buildLocalFileEntry(file);
     closeAddresses([file]);
@@ -69,6 +78,7 @@ export function createFilePlaylist({
       currentLoadedLocalFile: entry,
       showDeviceMenu: false,
     });
+    if (playsOn) await core.startPlayback();
     core.refresh();
     return 'loaded';
   }
@@ -81,20 +91,21 @@ export function createFilePlaylist({
     if (next) session.prepareAudio(openAddress(next)).catch(() => {});
   }
 
-  /** Loads an entry; to play on, also the next one that can be played when this one can't. */
-  async function loadQueued(index: number, { autoPlay = false } = {}): Promise<boolean> {
-    const before = core.read().queue.activeIndex;
-    for (let at = index; ; at++) {
-      const entry = core.read().queue.entries[at];
+  /** Loads an entry, or the nearest one behind it that can be played; on the way back, the nearest before it. */
+  async function loadQueued(index: number, { autoPlay = false, step = 1 } = {}): Promise<boolean> {
+    for (let at = index; ; at += step) {
+      const { queue, currentLoadedLocalFile } = core.read();
+      const entry = queue.entries[at];
       if (!entry) {
-        // What was played before is still there.
-        if (at > index) core.update({ queue: { ...core.read().queue, activeIndex: before } });
+        // What was loaded before is still there.
+        const activeIndex = queue.entries.findLastIndex(({ file }) => file === currentLoadedLocalFile?.file);
+        if (at !== index) core.update({ queue: { ...queue, activeIndex } });
         return false;
       }
       core.supersedeLoads();
       core.update({ queue: { ...core.read().queue, activeIndex: at } });
       const outcome = await load(entry.file);
-      if (outcome === 'unplayable' && autoPlay) continue;
+      if (outcome === 'unplayable') continue;
       if (outcome !== 'loaded') return false;
       const { entries, activeIndex } = core.read().queue;
       if (activeIndex !== at || entries[at]?.file !== entry.file) return false;
@@ -185,7 +196,7 @@ export function createFilePlaylist({
     const position = session.getTransportState().currentTimeSeconds;
     if (position <= RESTART_PREVIOUS_THRESHOLD_SECONDS && entries[activeIndex - 1]) {
       scrubbing.end();
-      return loadQueued(activeIndex - 1);
+      return loadQueued(activeIndex - 1, { step: -1 });
     }
     if (!isAudioLoaded) return false;
     scrubbing.end();
@@ -208,7 +219,8 @@ export function createFilePlaylist({
   }
 
   function handleEnded(): void {
-    if (isAdvancing()) return;
+    // The file that is on its way plays next.
+    if (pendingLoad !== null && pendingLoad === fileLoads) return void core.refresh();
     const { queue, isLocalFileQueueAutoplayEnabled } = core.read();
     if (isLocalFileQueueAutoplayEnabled && queue.entries[queue.activeIndex + 1]) void playNextLocalFile();
     else core.refresh();
