@@ -342,9 +342,8 @@ export function createOscStructureExportRuntime({
     } else if (isRetargeted) {
       config = next;
       stopAsking();
-      const own = ++transitions;
       await stream.sendClear();
-      if (own !== transitions || !isOn()) return getStatus();
+      if (!isOn()) return getStatus();
       stream.begin();
       link.aim(next.targetHost, next.targetPort);
       publish();

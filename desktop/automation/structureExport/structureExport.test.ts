@@ -183,6 +183,25 @@ test('a new port, a new rate, another producer, silence and the end: each stream
   expect(runtime.getStatus()).toMatchObject({ state: 'disabled', producerRole: null, streamSessionId: null });
 });
 
+test('a producer that changes while the receiver does too finds the new one', async () => {
+  const [first, second] = [await receive(), await receive()];
+  let role: 'local' | 'stage' = 'local';
+  const { runtime, register, turnOn } = openExport({ resolveExpectedProducerRole: () => role });
+  register('local');
+  await turnOn(first.port);
+  await eventually(() => expect(first.states).toHaveLength(1));
+  const { streamSessionId } = runtime.getStatus();
+  const turned = turnOn(second.port);
+  // By now the first receiver is being told of the end.
+  await Promise.resolve();
+  role = 'stage';
+  register('stage', { sinkSessionId: 's', bootstrapEpoch: 1 });
+  await turned;
+  await eventually(() => expect(second.states).toHaveLength(1));
+  expect(runtime.getStatus()).toMatchObject({ state: 'active', producerRole: 'stage' });
+  expect(first.log.at(-1)).toBe(`clear 1 1 ${streamSessionId}`);
+});
+
 test('a stream whose numbers run out goes on as another one', async () => {
   const receiver = await receive();
   const { page, register, turnOn } = openExport({ maxWireCounter: 2 });
