@@ -139,6 +139,16 @@ test('a look is saved, left, recalled with its angle, renamed, given a slot and 
   await expect.element(page.getByText('No presets yet')).toBeVisible();
 });
 
+test('a long preset name leaves every button in the sidebar', async () => {
+  store.setPresetName('Long '.repeat(30));
+  store.savePreset();
+  await openSidebar();
+  const body = document.querySelector('.controls-body')!;
+  expect(body.scrollWidth).toBe(body.clientWidth);
+  await button('Manage').click();
+  expect(body.scrollWidth).toBe(body.clientWidth);
+});
+
 test('Escape closes what is innermost: a name, the manager, the sidebar', async () => {
   store.setPresetName('Calm');
   store.savePreset();
