@@ -47,6 +47,15 @@ test('a drag begins where the picture is, and says when it is over', () => {
   expect(Math.abs(position.x)).toBeLessThan(5);
 });
 
+test('a drag that still runs out gives way to a controller', async () => {
+  drag();
+  onPoseChange.mockClear();
+  streamed = fromTheFront;
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  expect(onPoseChange).not.toHaveBeenCalled();
+  expect(orbit.getPose().position.z).toBeCloseTo(8);
+});
+
 test('a pose moves the camera once, or again when it is forced, and never comes back as news', () => {
   expect([orbit.applyPose(fromTheFront), orbit.applyPose(fromTheFront)]).toEqual([true, false]);
   drag();

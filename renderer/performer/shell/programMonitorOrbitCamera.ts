@@ -54,12 +54,14 @@ export function createProgramMonitorOrbitCamera({
     onPoseChange({ phase, cameraPose: lastEmitted });
   }
 
-  /** Lets the camera run out softly after the hand is gone. */
+  /** Lets the camera run out softly after the hand is gone, unless a controller takes over. */
   function scheduleDamping() {
     if (frame || isLocked || isDisposed) return;
     frame = requestAnimationFrame(() => {
       frame = 0;
-      controls.update();
+      const streamed = readStreamedPose();
+      if (streamed) apply(streamed);
+      else controls.update();
     });
   }
 
