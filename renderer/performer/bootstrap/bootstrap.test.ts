@@ -175,8 +175,8 @@ test('a microphone that the stage has lost comes back by itself, once for each l
       ...epochs,
     });
   const startAuthoritativeLiveInput = vi.fn(async () => ({}));
-  const check = (status: ReturnType<typeof stage>, selection: object = microphone) =>
-    runtime.maybeReplayRecoveredLiveIntent({
+  const check = (status: ReturnType<typeof stage>, selection: object = microphone, asked = runtime) =>
+    asked.maybeReplayRecoveredLiveIntent({
       authorityMode: 'output-stage-authoritative',
       stageSyncEnabled: true,
       authoritativeBootstrapReady: true,
@@ -205,4 +205,10 @@ test('a microphone that the stage has lost comes back by itself, once for each l
   await expect(check(recovered)).rejects.toThrow('No storage');
   expect(await check(recovered)).toBe(true);
   expect(startAuthoritativeLiveInput).toHaveBeenCalledTimes(3);
+
+  const { runtime: neverLive } = createRuntime();
+  const begun = stage('spout:1', 'idle', { recoveryEpoch: 1 });
+  expect(await check(begun, microphone, neverLive)).toBe(false);
+  expect(await check(begun, microphone, neverLive)).toBe(false);
+  expect(await check(stage('spout:2', 'idle'), microphone, neverLive)).toBe(true);
 });

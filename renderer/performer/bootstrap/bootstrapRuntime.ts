@@ -41,7 +41,7 @@ export interface BootstrapRuntimeOptions {
 
 /**
  * Keeps the show that the stage should begin with, and when the stage has come back without the microphone that it
- * had, starts it again: once for each loss.
+ * had, or was to have, starts it again: once for each loss.
  */
 export interface DesktopAuthoritativeBootstrapRuntime {
   /** Adds what is known here to the driver's own diagnostics. */
@@ -65,6 +65,8 @@ export function createDesktopAuthoritativeBootstrapRuntime({
 }: BootstrapRuntimeOptions): DesktopAuthoritativeBootstrapRuntime {
   let lastReplayKey: string | null = null;
   let lastLiveSession: string | null = null;
+  /** Where the show was to go live for the first time. */
+  let firstAskedSession: string | null = null;
 
   function publishDiagnostics(replaySource?: BootstrapReplaySource) {
     const diagnostics = replaySource ? store.recordReplaySource(replaySource) : store.getDiagnostics();
@@ -138,8 +140,11 @@ export function createDesktopAuthoritativeBootstrapRuntime({
         lastReplayKey = null;
         return false;
       }
+      // A stage that has only just been asked may still answer; one that took its place never heard of it.
+      firstAskedSession ??= lost.sinkSessionId;
+      if (!lastLiveSession && lost.sinkSessionId === firstAskedSession) return false;
       const isSameSession = lost.sinkSessionId === lastLiveSession;
-      if (!lastLiveSession || (isSameSession && lost.recoveryEpoch === 0)) return false;
+      if (isSameSession && lost.recoveryEpoch === 0) return false;
       const key = isSameSession ? `${lost.key}:recovery-${lost.recoveryEpoch}` : lost.key;
       if (key === lastReplayKey) return false;
       lastReplayKey = key;
