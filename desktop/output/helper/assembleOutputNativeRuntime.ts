@@ -52,6 +52,7 @@ export interface OutputNativeRuntimeOptions
   readonly isRuntimeActive: () => boolean;
   /** What the stage says of the present session; null while it has said nothing. */
   readonly getCurrentStageStatus: () => LiveStageStatus | null;
+  readonly isGoingLive: () => boolean;
   readonly hasProgramSession: () => boolean;
   readonly deactivateNativePublishTarget: () => void;
   readonly disposeProgramSession: () => Promise<unknown>;
@@ -125,6 +126,7 @@ export function assembleOutputNativeRuntime(inputs: OutputNativeRuntimeOptions) 
     lifecycle,
     pushNativeOutputTrace,
   });
+  const isStageLive = () => (inputs.getCurrentStageStatus()?.canonicalLive.phase ?? 'live') === 'live';
   const recovery: NativeRecovery = createNativeRecoveryRuntime({
     ...options,
     surface,
@@ -133,8 +135,8 @@ export function assembleOutputNativeRuntime(inputs: OutputNativeRuntimeOptions) 
     pushNativeOutputTrace,
     markSinkUnhealthy: lifecycle.markSinkUnhealthy,
     canEscalateSteadyStateStallRecovery: inputs.isTransportOutputConfigured,
-    shouldExpectSteadyStatePublishes: () =>
-      demand.isRequested() && (inputs.getCurrentStageStatus()?.canonicalLive.phase ?? 'live') === 'live',
+    isStageLive,
+    shouldExpectSteadyStatePublishes: () => demand.isRequested() && (isStageLive() || inputs.isGoingLive()),
   });
 
   const paint: ProgramPaint = createProgramPaintRuntime({

@@ -271,6 +271,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
     isRuntimeActive: authority.isRuntimeActive,
     getCurrentStageStatus: getStageStatus,
+    isGoingLive: lifecycle.isGoingLive,
     hasProgramSession: () => getProgramSession() !== null,
     ensureProgramSession: program.ensureProgramSession,
     disposeProgramSession: program.disposeProgramSession,
@@ -427,7 +428,11 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
   const source = createSourceMessages({
     deliver: coordinator.postHelperSourceMessage,
     runUnsafeOutputWork,
-    beginSourceLiveTransition: lifecycle.beginSourceLiveTransition,
+    beginSourceLiveTransition(requestId, options) {
+      lifecycle.beginSourceLiveTransition(requestId, options);
+      // A stage that has frozen while it rested has had nobody watching it.
+      native.scheduleSteadyStatePublishWatchdog('live request');
+    },
   });
   const debug = createOutputDebugRuntime({
     ...options,

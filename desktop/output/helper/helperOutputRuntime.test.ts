@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import type { OutputStatus } from '#shared';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS, type OutputStatus } from '#shared';
 import { createPortPair } from '../../../shell/chromium/ports/port';
 import { createHelperOutputRuntime } from './helperOutputRuntime';
 import { createAbsentDisplayOutput } from './testing/absentDisplay';
@@ -99,9 +99,9 @@ function setUp() {
   };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 30_000 });
+const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 30_000 });
 
-test('a show goes from its first configuration to a live program, and to its end', async () => {
+test('a show goes from its first configuration to a live program, past a stage that freezes at rest, to its end', async () => {
   const { controller, statuses, stages, toSource, configure, phases, receipt } = setUp();
   await expect(configure(authoritative)).resolves.toMatchObject({ state: 'accepted' });
   await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
@@ -131,9 +131,25 @@ test('a show goes from its first configuration to a live program, and to its end
     runtimeAuthorityHost: 'helper-process',
   });
 
+  // The stage freezes while it rests; nobody minds until it is to go live again.
+  stage.reportLive('idle', 1);
+  await until(() => expect(phases().at(-1)).toBe('ready'));
+  await new Promise((resolve) => setTimeout(resolve, NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS + 100));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldClearNativeTimers: true });
+  onTestFinished(() => void vi.useRealTimers());
+  controller.postHelperSourceMessage({
+    type: 'output-authoritative-command',
+    payload: { ...payload, requestId: 2 },
+  });
+  await until(async () => {
+    await vi.advanceTimersByTimeAsync(500);
+    expect(stage.isDestroyed() && stages.length > 1).toBe(true);
+  });
+  vi.useRealTimers();
+
   await controller.dispose();
   expect(phases().slice(-2)).toEqual(['shutting-down', 'disposed']);
-  expect(stages.map((window) => window.isDestroyed())).toEqual([true]);
+  expect(stages.filter((window) => !window.isDestroyed())).toEqual([]);
 });
 
 test('of a burst only the newest configuration reaches the stage, and an identical one costs nothing', async () => {

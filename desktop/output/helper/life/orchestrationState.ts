@@ -43,6 +43,8 @@ export interface OutputLifecycleStateOptions {
 /** Says at any moment which phase the output is in, and whether the application may be updated meanwhile. */
 export interface OutputLifecycleState {
   getOrchestrationPhase(): OutputOrchestrationPhase;
+  /** The stage was asked to go live, and nobody has seen it live yet. */
+  isGoingLive(): boolean;
   getUpdateWorkSafe(): boolean;
   subscribeUpdateWorkSafe(listener: (safe: boolean) => void): () => void;
   /** The source asks the stage to go live: by a bootstrap, or by a command with a request id. */
@@ -71,11 +73,15 @@ export function createOutputLifecycleStateRuntime({
   let liveTarget: number | null = null;
   const listeners = new Set<(safe: boolean) => void>();
 
-  function getOrchestrationPhase() {
-    const facts = readFacts();
-    const isGoingLive = facts.isGoingLive || liveTarget !== null;
-    return resolveOrchestrationPhase({ ...facts, isGoingLive, pendingConfigurations, appliedConfigurations });
-  }
+  const isGoingLive = () => readFacts().isGoingLive || liveTarget !== null;
+
+  const getOrchestrationPhase = () =>
+    resolveOrchestrationPhase({
+      ...readFacts(),
+      isGoingLive: isGoingLive(),
+      pendingConfigurations,
+      appliedConfigurations,
+    });
 
   function getUpdateWorkSafe() {
     const phase = getOrchestrationPhase();
@@ -98,6 +104,7 @@ export function createOutputLifecycleStateRuntime({
 
   return {
     getOrchestrationPhase,
+    isGoingLive,
     getUpdateWorkSafe,
     subscribeUpdateWorkSafe(listener) {
       listeners.add(listener);

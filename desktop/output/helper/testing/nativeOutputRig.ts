@@ -196,6 +196,7 @@ export function createNativeOutputRig() {
     shouldUseAuthoritativeRenderHost: isHosted,
     isRuntimeActive: () => stage.window !== null,
     getCurrentStageStatus: () => liveStatus(livePhase),
+    isGoingLive: () => livePhase === 'starting',
     hasProgramSession: () => session !== null,
     getPublishTarget: () => target,
     ...sessions,

@@ -106,6 +106,20 @@ test('frames that keep coming are never a stall, and neither is a stage that is 
   expect(rig.sink).toMatchObject({ phase: 'publishing', surfaceRecoveryCount: 0 });
 });
 
+test('a stage that freezes on its way to being live has longer, and is built anew as well', async () => {
+  await goOnAir();
+  rig.setLivePhase('idle');
+  await rig.showFrame(2);
+  await wait(60_000);
+  rig.setLivePhase('starting');
+  rig.output.scheduleSteadyStatePublishWatchdog('live request');
+  await wait(9000);
+  expect(rig.sink.phase).toBe('publishing');
+  await wait(1010);
+  expect(rig.windows).toHaveLength(2);
+  expect(rig.sink).toMatchObject({ surfaceRecoveryCount: 1, isRecovering: false });
+});
+
 test('without Syphon or Spout a frozen show is asked again and again, and never torn down', async () => {
   await goOnAir([]);
   rig.report({ renderCount: 2 });

@@ -42,6 +42,7 @@ export interface NativeRecoveryOptions {
   readonly patience: NativeOutputPatience;
   readonly isNativeOutputSinkEnabled: () => boolean;
   readonly shouldUseAuthoritativeRenderHost: () => boolean;
+  readonly isStageLive: () => boolean;
   readonly shouldExpectSteadyStatePublishes: () => boolean;
   readonly canEscalateSteadyStateStallRecovery: () => boolean;
   readonly surface: Pick<
@@ -82,6 +83,7 @@ export function createNativeRecoveryRuntime({
   patience,
   isNativeOutputSinkEnabled,
   shouldUseAuthoritativeRenderHost,
+  isStageLive,
   shouldExpectSteadyStatePublishes,
   canEscalateSteadyStateStallRecovery,
   surface,
@@ -99,7 +101,9 @@ export function createNativeRecoveryRuntime({
     'bootstrap-ack': () => patience.bootstrapAckTimeoutMs,
     'first-publish': patience.resolveFirstPublishTimeoutBudgetMs,
     'profile-render-ack': () => patience.profileRenderAckTimeoutMs,
-    'steady-state': () => patience.steadyStatePublishStallTimeoutMs,
+    // On its way there, a stage may have to build what it draws a live picture with.
+    'steady-state': () =>
+      isStageLive() ? patience.steadyStatePublishStallTimeoutMs : patience.profileRenderAckTimeoutMs,
   };
   const timers = new Map<WatchdogName | 'startup-repaint', ReturnType<typeof setTimeout>>();
   /** Watchdogs whose first remedy is spent, until a program image shows that it helped. */

@@ -10,7 +10,7 @@ export interface WatchedStage {
   /** Of the live stage window that has a program session; null without one. */
   readonly generation: number | null;
   readonly rendersForHost: boolean;
-  /** Somebody watches, and the stage is live. */
+  /** Somebody watches, and the stage is live or on its way there. */
   readonly publishesExpected: boolean;
   /** A steady show may be interrupted to build its stage anew. */
   readonly mayRebuildSteadyShow: boolean;
