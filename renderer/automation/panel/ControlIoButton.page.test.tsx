@@ -1,7 +1,11 @@
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { ParameterAutomationConfigPatch, StructureExportConfig } from '#shared';
+import {
+  DEFAULT_STRUCTURE_EXPORT_CONFIG,
+  type ParameterAutomationConfigPatch,
+  type StructureExportConfig,
+} from '#shared';
 import { mount } from '../../mount.fixture';
 import '../../theme/theme.css';
 import { connectControlsEvents } from '../../state/controlsEventBridge';
@@ -140,12 +144,20 @@ test('a knob learns its target, a pad two of them, and each can be taken away ag
   await expect.element(page.getByText(/No mappings yet/)).toBeVisible();
 });
 
-test('long names leave the sheet its margin', async () => {
+test('long names and high figures leave the sheet its margin', async () => {
   const mapping = { inputId: null, channel: 16, controller: 127, key: 'volumeColor', mode: 'color' } as const;
-  await open({ midi: { mappings: [{ ...mapping, colorComponent: 'brightness' }] } });
+  const structureExport = { ...DEFAULT_STRUCTURE_EXPORT_CONFIG, enabled: true };
+  const figures = { state: 'active', sentStateBatchCount: 98_765, droppedSampleCount: 9999 };
+  await open(
+    { midi: { mappings: [{ ...mapping, colorComponent: 'brightness' }] } },
+    { selectedOutputConfig: { structureExport }, outputStatus: { structureExport: figures } },
+  );
+  const readEnd = (name: string) => field(name).element().getBoundingClientRect().right;
   await press('MIDI In', 'tab');
-  const readEnd = (target: ReturnType<typeof field>) => target.element().getBoundingClientRect().right;
-  expect(readEnd(field('Clear all MIDI mappings'))).toBeCloseTo(readEnd(field('Control changes')));
+  const end = readEnd('Control changes');
+  expect(readEnd('Clear all MIDI mappings')).toBeCloseTo(end);
+  await press('Data Out', 'tab');
+  expect(readEnd('Enable OSC data')).toBeCloseTo(end);
 });
 
 test('an Escape closes the list of targets first, and then the sheet', async () => {
