@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { SUPPORT_REPORT_CATEGORIES, type SupportReportCategory } from '#shared';
 import { Icon } from '../theme/Icon';
 import { SupportIcon } from './icons';
@@ -23,7 +23,8 @@ export function CategoryStrip({
     const right = scrollWidth - clientWidth - scrollLeft > EDGE_PX;
     setCanScroll((last) => (last.left === left && last.right === right ? last : { left, right }));
   }, []);
-  useEffect(() => {
+  // Ends together with the strip: an effect would end a frame later, which still tells of its last size.
+  useLayoutEffect(() => {
     const observer = new ResizeObserver(followScroll);
     observer.observe(stripRef.current!);
     return () => observer.disconnect();
