@@ -1,10 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OscWords, openOscPeer, oscDatagram } from '../desktop/automation/oscDatagram.fixture';
 import { createTestMidi } from '../renderer/automation/midi/testMidi.fixture';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 
 /** In the page only. */
 declare const testMidi: ReturnType<typeof createTestMidi>;
@@ -127,5 +127,5 @@ test('what is typed into the panel is there at the next start', async () => {
   await openPanel();
   expect(await field('OSC controller output host').inputValue()).toBe('desk.local');
   await tessel.quit();
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(dataFolder);
 }, 240_000);

@@ -1,15 +1,15 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { connectProbe, takeTour } from '../tools/probe.mjs';
-import { openTessel, until } from './tesselApp';
+import { openTessel, removeFolder, until } from './tesselApp';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-probe-test-'));
 const manifest = join(folder, 'tessel-dev-perf-probe.json');
 const env = { TESSEL_DEV_PERF_PROBE: '1', TMPDIR: folder };
 const browserFlags = ['--autoplay-policy=no-user-gesture-required'];
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }));
+afterAll(() => removeFolder(folder));
 
 test('a developer build can be driven, photographed and measured from outside', async () => {
   writeFileSync(manifest, 'from an earlier run', { mode: 0o644 });

@@ -1,7 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { processesOf } from './ownProcesses';
-import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
+import { launchTessel, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
@@ -41,7 +41,7 @@ test("the browser's network process dies: the show goes on, and still nobody end
   expect(app.process.exitCode).toBeNull();
   app.process.kill('SIGKILL');
   await until('nothing is left', () => processesOf(app).length === 0);
-  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(app.dataFolder);
 });
 
 test('a frozen page can be closed, on air with consent', async () => {
@@ -92,7 +92,7 @@ test('a frozen browser holds nothing up for long, and leaves nothing behind', as
   expect(refused.output()).toMatch(/running already and does not answer/);
   frozen.process.kill('SIGKILL');
   await until('nothing is left', () => processesOf(app).length === 0);
-  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(app.dataFolder);
 });
 
 test("the browser's audio process dies: the sound goes on from where it was", async () => {

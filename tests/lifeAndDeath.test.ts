@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { processesOf } from './ownProcesses';
-import { launchTessel, openTessel, until } from './tesselApp';
+import { launchTessel, openTessel, removeFolder, until } from './tesselApp';
 import { openVirtualDisplay } from './virtualDisplay';
 
 const program = 'shellProgram/program/main.js';
@@ -38,7 +38,7 @@ test('what a page has just stored survives the end, and nothing else does', asyn
     'the browser has followed the killed main process',
     () => processesOf({ dataFolder }).length === 0,
   );
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(dataFolder);
 });
 
 test('an application whose browser dies hears of it, says so, and ends in order', async () => {
@@ -48,7 +48,7 @@ test('an application whose browser dies hears of it, says so, and ends in order'
   expect(await app.exited).toBe(1);
   expect(app.output()).toContain('{"type":"renderer","reason":"killed"');
   expect(app.output()).toMatch(/browser .* has ended unexpectedly/);
-  rmSync(app.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(app.dataFolder);
 });
 
 test('a request to end that reaches the application twice at once counts once', async () => {
@@ -62,7 +62,7 @@ test('an application can start anew once it has ended', async () => {
   expect(await first.exited, first.output()).toBe(0);
   const sign = join(first.dataFolder, 'relaunched');
   expect(await until('the next one has run', () => readFileSync(sign, 'utf8'))).toBe('--relaunched');
-  rmSync(first.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(first.dataFolder);
 });
 
 test.each([
@@ -75,7 +75,7 @@ test.each([
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(sentence);
   expect(launch.output()).not.toMatch(/\n\s+at /);
-  rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(launch.dataFolder);
 });
 
 test('a failed start is shown until somebody has read it', async () => {
@@ -90,7 +90,7 @@ test('a failed start is shown until somebody has read it', async () => {
   expect(await launch.exited).toBe(3);
   clearInterval(pressing);
   display.close();
-  rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(launch.dataFolder);
 });
 
 test.each([
@@ -114,7 +114,7 @@ test('what people keep in the data folder is nobody else’s', async () => {
   const app = await openTessel({ dataFolder, program });
   expect(statSync(dataFolder).mode & 0o777).toBe(0o700);
   await app.quit();
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(dataFolder);
 });
 
 test('where the application outlives its window, another launch brings the window back', async () => {
@@ -140,6 +140,5 @@ test('an application without its pages says so, and gives its lock back', async 
   expect(launch.output()).toMatch(/index\.html/);
   expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);
   await until('the browser has followed', () => processesOf(launch).length === 0);
-  for (const folder of [damaged, launch.dataFolder])
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+  for (const folder of [damaged, launch.dataFolder]) removeFolder(folder);
 });

@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { own, processesOf } from './ownProcesses';
-import { until } from './tesselApp';
+import { removeFolder, until } from './tesselApp';
 
 const PROGRAM = fileURLToPath(new URL('../dist/offscreenProgram/program/main.js', import.meta.url));
 const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
@@ -32,7 +32,7 @@ beforeEach(async () => {
 afterEach(async () => {
   program.stdin!.write('quit\n');
   await until('nothing of it is left', () => processesOf({ dataFolder }).length === 0);
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(dataFolder);
 });
 
 const hear = (fact: string) =>

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readLight } from './pictureLight';
-import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
@@ -21,7 +21,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tessel?.quit();
   display?.close();
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(dataFolder);
 });
 
 const button = (name: string | RegExp) => tessel.page.getByRole('button', { name, exact: true });

@@ -1,9 +1,9 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestBridge } from './shellProgram/bridge';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const testBridge: TestBridge;
@@ -25,7 +25,7 @@ beforeAll(async () => {
 afterAll(async () => {
   const code = await program?.quit();
   display?.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(home);
   expect(code, program?.output()).toBe(0);
 });
 

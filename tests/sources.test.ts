@@ -1,9 +1,9 @@
-import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 const DEMO = fileURLToPath(new URL('../public/audio/tessel-demo.mp3', import.meta.url));
@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tessel?.quit();
   display?.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+  removeFolder(folder);
 });
 
 /** How bright a ring around the window's middle is: the sound's volume fills it, the idle logo doesn't. */

@@ -1,12 +1,12 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { openTessel, until } from './tesselApp';
+import { openTessel, removeFolder, until } from './tesselApp';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
 const record = join(dataFolder, 'tessel-legal/terms-acceptance-v1.json');
-afterAll(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 20 }));
+afterAll(() => removeFolder(dataFolder));
 
 test('a first start asks for the terms before anything exists, and ends where they are declined', async () => {
   const app = await openTessel({ dataFolder, withoutTerms: true });

@@ -61,6 +61,20 @@ export async function until<T>(
   }
 }
 
+/**
+ * Removes a folder into which a browser on its way out may still be writing: each try begins anew, since the system's
+ * own would only try the folder itself again, and never what was written meanwhile.
+ */
+export function removeFolder(path: string, triesLeft = 200): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch (error) {
+    if (triesLeft === 0) throw error;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+    removeFolder(path, triesLeft - 1);
+  }
+}
+
 /** Clicks what hides while nobody moves, and may have gone again before a crowded machine has clicked. */
 export const clickAwake = (target: Locator, group?: Locator) =>
   until(`${target} is clicked`, async () => {
@@ -153,9 +167,7 @@ export async function openTessel(options: TesselAppOptions = {}): Promise<Tessel
       const code = await launch.exited;
       clearTimeout(timer);
       await browser.close();
-      // A browser on its way out may still be writing.
-      if (options.dataFolder === undefined)
-        rmSync(launch.dataFolder, { recursive: true, force: true, maxRetries: 20 });
+      if (options.dataFolder === undefined) removeFolder(launch.dataFolder);
       return code;
     },
   };

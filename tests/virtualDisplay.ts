@@ -1,11 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { encodePng, toRedFirst } from '../tools/pngFile.mjs';
 import { own } from './ownProcesses';
-import { until } from './tesselApp';
+import { removeFolder, until } from './tesselApp';
 
 /** A screen of its own with a window manager, where real windows open and real keys are pressed. */
 export interface VirtualDisplay {
@@ -65,7 +65,7 @@ export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): P
     close() {
       manager.kill('SIGKILL');
       server.kill('SIGTERM');
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+      removeFolder(folder);
     },
   };
 }
