@@ -98,6 +98,12 @@ describe('files', () => {
     await goingBack;
     expect(now()).toMatchObject({ fileName: 'slow.wav', isPlaying: true });
 
+    // Going back only loads, also from a song that has just begun.
+    const transport = { ...check.session.getTransportState(), currentTimeSeconds: 0.03 };
+    vi.spyOn(check.session, 'getTransportState').mockReturnValueOnce(transport);
+    await now().restartOrLoadPreviousLocalFile();
+    expect(now()).toMatchObject({ fileName: 'short.wav', isPlaying: false });
+
     await waitFor(() => now().audioDevices.length > 1);
     disk = beSlow();
     const overtaken = now().openAudioFiles([waveFile('overtaken.wav', 5)]);

@@ -51,8 +51,8 @@ export function createFilePlaylist({
     const generation = core.readLoadGeneration();
     const isOvertaken = () => number !== fileLoads || generation !== core.readLoadGeneration();
     const address = openAddress(file);
-    const { isAudioLoaded, isLiveInputActive } = session.getStatus();
-    let playsOn = false;
+    const { isAudioLoaded, isLiveInputActive, isPlaying: wasPlaying } = session.getStatus();
+    let isAskedToPlay = false;
     pendingLoad = number;
     try {
       // What is heard or rests goes on until it is sure that the next file can be played.
@@ -60,7 +60,7 @@ export function createFilePlaylist({
       if (isOvertaken()) return 'overtaken';
       if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
       // Whoever pressed "Play" meanwhile is heard too.
-      playsOn = session.getStatus().isPlaying;
+      isAskedToPlay = !wasPlaying && session.getStatus().isPlaying;
       core.update({ fileName: file.name });
       if (!(await session.loadAudio(address)) || isOvertaken()) return 'overtaken';
     } catch {
@@ -78,7 +78,7 @@ export function createFilePlaylist({
       currentLoadedLocalFile: entry,
       showDeviceMenu: false,
     });
-    if (playsOn) await core.startPlayback();
+    if (isAskedToPlay) await core.startPlayback();
     core.refresh();
     return 'loaded';
   }
