@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import type { WebGPURenderer } from 'three/webgpu';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createCoordinatorRuntime } from '../../desktop/output/coordinator/coordinatorRuntime';
+import { getAudioSession } from '../audio/getAudioSession';
 import { whenFrameShown } from '../visualizer/gpu/createVisualizerRenderer';
 import { OutputStageApp } from './OutputStageApp';
 import { drawOutputCompositorFrame } from './outputCompositor';
@@ -69,6 +70,10 @@ test('the main window leads the stage: its picture, its microphone, and again af
   });
   await until(() => status()?.lastRenderedFieldState === 'active');
   await until(() => globalThis.__tesselPerfMetrics?.render?.materialOutputVisible);
+
+  command('controls:live-sync', 'controls', { controls: { boundaryMode: 'dirichlet' } });
+  const { featureRuntime } = getAudioSession();
+  await until(() => featureRuntime.readLatestFeatureModel()?.topology.boundaryMode === 'dirichlet');
 
   const change = command('controls:live-sync', 'controls', { controls: { densityGain: 0.2 } });
   await until(() => status()?.appliedRequestIds.controls === change);

@@ -170,6 +170,8 @@ export function createStageCommands({
     'controls:live-sync'({ controls }, request) {
       requests.begin(request);
       mergeControls(controls);
+      // The cavity's walls are among them, and the analysis only hears of them so.
+      dispatchControlsChange(controlsRef.current);
       view.apply({ controls });
       liveControls = { ...request, liveControlVersion: nextLiveControlVersion() };
       requestRender('authoritative-live-controls');
