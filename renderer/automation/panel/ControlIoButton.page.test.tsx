@@ -33,6 +33,20 @@ function Bar(props: Partial<ControlIoButtonProps>) {
   );
 }
 
+/** The output takes a change at once, and is through with it when the test calls what it finds in the list. */
+function BarOfSlowOutput({ changes }: { changes: (() => void)[] }) {
+  const [structureExport, setStructureExport] = useState(DEFAULT_STRUCTURE_EXPORT_CONFIG);
+  const [isBusy, setIsBusy] = useState(false);
+  const change = (next: StructureExportConfig) => {
+    setStructureExport(next);
+    setIsBusy(true);
+    changes.push(() => setIsBusy(false));
+  };
+  return (
+    <Bar onStructureExportChange={change} outputBusy={isBusy} selectedOutputConfig={{ structureExport }} />
+  );
+}
+
 const press = (name: string, role: 'button' | 'tab' = 'button') =>
   userEvent.click(page.getByRole(role, { name, exact: true }));
 const field = (name: string) => page.getByLabelText(name, { exact: true });
@@ -191,6 +205,28 @@ test('Data Out goes through the output, and only while that is free', async () =
     updateRateHz: 60,
   });
   expect(page.getByText('Control changes').query()).toBeNull();
+});
+
+test('a change of Data Out that is on its way leaves the keyboard where it is', async () => {
+  const changes: (() => void)[] = [];
+  installTestAutomation();
+  await mount(<BarOfSlowOutput changes={changes} />);
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: false });
+  await press('Control I/O: Off');
+  await press('Data Out', 'tab');
+  const pressKey = async (name: string, isPressed: boolean) => {
+    await userEvent.keyboard(' ');
+    await expect.element(field(name)).toHaveAttribute('aria-pressed', String(isPressed));
+    // The browser takes the focus from what is disabled with the next frame.
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    await expect.element(field(name)).toHaveFocus();
+    changes.pop()!();
+  };
+  field('Enable OSC data').element().focus();
+  await pressKey('Enable OSC data', true);
+  await pressKey('Enable OSC data', false);
+  field('60 Hz OSC data update rate').element().focus();
+  await pressKey('60 Hz OSC data update rate', true);
 });
 
 test('the reference is copied, and a failure shows', async () => {

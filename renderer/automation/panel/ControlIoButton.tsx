@@ -76,7 +76,7 @@ export function ControlIoButton({
   const exportConfig = useUnchanged(normalizeStructureExportConfig(exportSettings));
   const exportLabel = describeStructureExportStatus(exportStatus, exportConfig);
   const exportVariant = readStructureExportVariant(exportStatus, exportConfig);
-  const isExportDisabled = outputBusy || !rendererEligible || !onStructureExportChange;
+  const isExportDisabled = !rendererEligible || !onStructureExportChange;
 
   const counters = sumAutomationCounters(status);
   const recentlyActive = useRecentlyActive(counters.accepted);
@@ -99,10 +99,10 @@ export function ControlIoButton({
   const updateStructureExport = useCallback(
     (change: Partial<StructureExportConfig>) => {
       const isSwitchingOff = change.enabled === false && exportConfig.enabled;
-      if (isExportDisabled && !isSwitchingOff) return;
+      if ((outputBusy || isExportDisabled) && !isSwitchingOff) return;
       onStructureExportChange?.(normalizeStructureExportConfig({ ...exportConfig, ...change }, exportConfig));
     },
-    [exportConfig, isExportDisabled, onStructureExportChange],
+    [exportConfig, outputBusy, isExportDisabled, onStructureExportChange],
   );
   const newest = useRef(automation);
   newest.current = automation;
@@ -189,6 +189,7 @@ export function ControlIoButton({
                 <DataOutPanel
                   config={exportConfig}
                   disabled={isExportDisabled}
+                  isBusy={outputBusy}
                   statusTitle={describeStructureExportStatusTitle(exportStatus, exportConfig)}
                   updateStructureExport={updateStructureExport}
                   view={exportView}

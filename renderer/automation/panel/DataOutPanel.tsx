@@ -9,21 +9,24 @@ export const DataOutPanel = memo(function DataOutPanel({
   config,
   view,
   statusTitle,
+  isBusy,
   disabled,
   updateStructureExport,
 }: {
   config: StructureExportConfig;
   view: ControlIoView;
   statusTitle: string;
+  isBusy: boolean;
   disabled: boolean;
   updateStructureExport: (change: Partial<StructureExportConfig>) => void;
 }) {
-  const fieldProps = { disabled, isBusy: disabled };
+  const fieldProps = { disabled, isBusy: isBusy || disabled };
   return (
     <ControlIoCard
       enable={{
         label: 'Enable OSC data',
         isOn: config.enabled,
+        isBusy,
         disabled,
         onPress: () => updateStructureExport({ enabled: !config.enabled }),
       }}
@@ -54,12 +57,13 @@ export const DataOutPanel = memo(function DataOutPanel({
         <div className="control-io-rates">
           {STRUCTURE_EXPORT_UPDATE_RATES.map((updateRateHz) => (
             <button
+              aria-disabled={isBusy}
               aria-label={`${updateRateHz} Hz OSC data update rate`}
               aria-pressed={updateRateHz === config.updateRateHz}
               className="control-io-rate"
               disabled={disabled}
               key={updateRateHz}
-              onClick={() => updateStructureExport({ updateRateHz })}
+              onClick={isBusy ? undefined : () => updateStructureExport({ updateRateHz })}
               type="button"
             >
               {updateRateHz} Hz
