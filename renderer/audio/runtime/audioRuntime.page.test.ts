@@ -113,6 +113,15 @@ describe('files', () => {
     expect(now()).toMatchObject({ isLiveInputActive: true, isPlaying: false });
   });
 
+  test('follow one another also after the sound has begun anew', async () => {
+    open();
+    await now().openAudioFiles([waveFile('before.wav', 5)]);
+    await now().resetAudioSession();
+    expect(now()).toMatchObject({ isAudioLoaded: false, localFileQueue: [] });
+    await now().openAudioFiles([waveFile('a.wav'), waveFile('b.wav', 5)]);
+    await waitFor(() => now().fileName === 'b.wav' && now().isPlaying);
+  });
+
   test('stay readable until they are loaded, whatever was still starting before them', async () => {
     open();
     const { session } = check;

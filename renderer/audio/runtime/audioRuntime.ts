@@ -108,7 +108,10 @@ export function createAudioRuntime({
       canSeek: false,
     });
     resetTransportClock();
-    await session.dispose();
+    const disposal = session.dispose();
+    // The session has forgotten who follows its songs, and the next ones are a queue as well.
+    session.setAudioEndedCallback(playlist.handleEnded);
+    await disposal;
   }
 
   /** The position moves by itself only while it can be shown: a file is loaded, and nobody drags. */
@@ -149,8 +152,8 @@ export function createAudioRuntime({
     core.refresh();
     return () => {
       following.abort();
-      session.setAudioEndedCallback(null);
       void resetAudioSession();
+      session.setAudioEndedCallback(null);
       for (const stop of stops) stop();
       cancelAnimationFrame(animationFrame);
     };
