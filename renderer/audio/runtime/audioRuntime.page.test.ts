@@ -245,6 +245,9 @@ describe('an input device', () => {
     await now().stopLiveInput();
     expect(now()).toMatchObject({ isAudioLoaded: true, lastSourceKind: 'live' });
     expect(await now().startLiveInput(deviceId)).toBe(true);
+    await now().openAudioFiles([new File(['no sound'], 'damaged.mp3')]);
+    expect(now()).toMatchObject({ fileName: 'a.wav', activeLocalFileQueueIndex: 0, isAudioLoaded: true });
+    expect(await now().startLiveInput(deviceId)).toBe(true);
     await now().openAudioFiles([waveFile('b.wav', 1)]);
     expect(now()).toMatchObject({ fileName: 'b.wav', sourceUndo: { restore: { kind: 'live', deviceId } } });
   });

@@ -50,6 +50,8 @@ export function createLiveInputActions({
 
   function selectKind(kind: AudioSourceKind): void {
     session.selectSource(kind);
+    // The song that a live input has interrupted is still there, under its own name.
+    if (kind === 'file') core.update({ fileName: core.read().currentLoadedLocalFile?.name ?? NO_FILE_LABEL });
     core.refresh();
   }
 
