@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import type { FrameReceipt } from '../../visualizer/loop/frameReceipt';
 import { createPreviewCompletionTracker } from './previewCompletion';
 
+const seen = { renderedCameraPosition: { x: 1, y: 2, z: 3 }, renderedObservation: { frameId: 7 } };
 const frame = (startedAtMs: number, submittedAtMs: number, completedAtMs: number) =>
-  ({ timing: { startedAtMs, submittedAtMs, completedAtMs } }) as FrameReceipt;
+  ({ ...seen, timing: { startedAtMs, submittedAtMs, completedAtMs } }) as FrameReceipt;
 
 test('a frame counts once, when its times are possible and its preview lives', () => {
   const tracker = createPreviewCompletionTracker({ canvasId: 'c', rendererGeneration: 0, rendering: true });
@@ -19,5 +20,7 @@ test('a frame counts once, when its times are possible and its preview lives', (
     completedFrameCount: 1,
     active: false,
     lastGpuCompletedAtMs: 3,
+    lastRenderedCameraPosition: { x: 1, y: 2, z: 3 },
+    lastRenderedObservation: { frameId: 7 },
   });
 });

@@ -1,8 +1,7 @@
 import type { FrameReceipt } from '../../visualizer/loop/frameReceipt';
 
 /** What a local preview has drawn so far, for tools outside of the page. */
-export interface PreviewCompletion
-  extends Readonly<Pick<FrameReceipt, 'renderedObservation' | 'renderedCameraPosition'>> {
+export interface PreviewCompletion {
   readonly canvasId: string;
   readonly rendererGeneration: number;
   readonly lifetimeId: string;
@@ -11,6 +10,8 @@ export interface PreviewCompletion
   readonly completedFrameCount: number;
   readonly lastCompletedAtWallTimeMs: number | null;
   readonly lastGpuCompletedAtMs: number | null;
+  readonly lastRenderedCameraPosition: FrameReceipt['renderedCameraPosition'];
+  readonly lastRenderedObservation: FrameReceipt['renderedObservation'];
 }
 
 export interface PreviewCompletionTracker {
@@ -67,8 +68,8 @@ export function createPreviewCompletionTracker({
       completedFrameCount: count,
       lastCompletedAtWallTimeMs,
       lastGpuCompletedAtMs: last?.timing.completedAtMs ?? null,
-      renderedCameraPosition: last?.renderedCameraPosition ? { ...last.renderedCameraPosition } : null,
-      renderedObservation: last?.renderedObservation ? { ...last.renderedObservation } : null,
+      lastRenderedCameraPosition: last?.renderedCameraPosition ? { ...last.renderedCameraPosition } : null,
+      lastRenderedObservation: last?.renderedObservation ? { ...last.renderedObservation } : null,
     }),
   };
 }
