@@ -380,7 +380,8 @@ export function createOscStructureExportRuntime({
     },
     async refreshExpectedProducer({ forceRotation = false }: { readonly forceRotation?: boolean } = {}) {
       if (forceRotation) {
-        registrations.clear();
+        // A stage goes without a word. The main window withdraws by itself, and may have come back before this.
+        registrations.delete('stage');
         if (isOn()) await deactivate();
       } else syncExpectedProducer();
       return getStatus();

@@ -202,6 +202,27 @@ test('a producer that changes while the receiver does too finds the new one', as
   expect(first.log.at(-1)).toBe(`clear 1 1 ${streamSessionId}`);
 });
 
+test('the window that says early that it has the sound again is heard after the show', async () => {
+  const receiver = await receive();
+  let role: 'local' | 'stage' = 'stage';
+  const { runtime, register, turnOn } = openExport({ resolveExpectedProducerRole: () => role });
+  register('stage', { sinkSessionId: 's', bootstrapEpoch: 1 });
+  await turnOn(receiver.port);
+  await eventually(() => expect(receiver.states).toHaveLength(1));
+  register('local');
+  role = 'local';
+  await runtime.refreshExpectedProducer({ forceRotation: true });
+  await runtime.refreshExpectedProducer();
+  await eventually(() => expect(receiver.states).toHaveLength(2));
+  expect(runtime.getStatus()).toMatchObject({ state: 'active', producerRole: 'local' });
+
+  // The stage has ended with its show.
+  role = 'stage';
+  await runtime.refreshExpectedProducer({ forceRotation: true });
+  await runtime.refreshExpectedProducer();
+  expect(runtime.getStatus()).toMatchObject({ state: 'awaiting-producer', producerRole: null });
+});
+
 test('a stream whose numbers run out goes on as another one', async () => {
   const receiver = await receive();
   const { page, register, turnOn } = openExport({ maxWireCounter: 2 });
