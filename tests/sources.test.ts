@@ -90,9 +90,6 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await page.getByText('2 of 2').waitFor();
   await button('Pause').waitFor();
   await seeSound();
-  // A chosen view outlasts the track.
-  await clickAwake(page.getByRole('button', { name: 'Top view', pressed: true }), camera);
-  await clickAwake(button('Reset camera'), camera);
   const timeline = page.getByRole('slider', { name: 'Playback position' });
   const { x, y, width, height } = (await timeline.boundingBox())!;
   await page.mouse.move(x + 4, y + height / 2);
@@ -102,6 +99,9 @@ test('a newcomer plays the demo, files and a microphone, and finds the choice ag
   await until('it plays from its middle', async () => Number(await timeline.inputValue()) > 40);
   await button('Pause').waitFor();
   await seeSound();
+  // A chosen view outlasts the track, and a drag through it.
+  await clickAwake(page.getByRole('button', { name: 'Top view', pressed: true }), camera);
+  await clickAwake(button('Reset camera'), camera);
 
   await pickMicrophone();
   await seeSound();

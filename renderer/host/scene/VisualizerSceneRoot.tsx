@@ -38,7 +38,7 @@ import { useListenerCamera } from './useListenerCamera';
 import './visualizerSceneRoot.css';
 
 const isSoundUnderWay = ({ status }: FrameState) =>
-  ['loading', 'ready', 'active'].includes(status?.sourceSession?.phase ?? '');
+  ['loading', 'ready', 'starting', 'active'].includes(status?.sourceSession?.phase ?? '');
 
 export interface VisualizerSceneRootProps {
   /** Shown with the rest of the interface: what chooses the sound. */

@@ -12,8 +12,14 @@ import type { LoopContext } from './loopContext';
 import { isSceneGraphAttached } from './renderDecision';
 import { timeStage } from './stageTiming';
 
-/** Phases in which there is a sound, or one is about to begin. */
-const PHASES_OF_SOUND: ReadonlySet<AudioSourcePhase> = new Set(['loading', 'ready', 'starting', 'active']);
+/** Phases in which there is a sound, or one is about to begin: a drag along the timeline pauses it meanwhile. */
+const PHASES_OF_SOUND: ReadonlySet<AudioSourcePhase> = new Set([
+  'loading',
+  'ready',
+  'starting',
+  'active',
+  'paused',
+]);
 const LONGEST_GAP_MS = 1000;
 
 /** One turn of the loop: finds out whether anything needs drawing, and if so draws it. */
@@ -100,24 +106,26 @@ function stepFrame(context: LoopContext, input: FrameInput): void {
     }),
   );
   if (featureFrame && effectiveFrame) {
-    context.lastSoundShownAtMs = performance.now();
     renderFeatureFrame(context, frame, effectiveFrame);
+    if (instrument.runtimeState.volumeMesh.visible) context.lastSoundShownAtMs = performance.now();
   } else if (mayKeepLastPicture(context, frame)) {
     requestFrame();
-  } else renderFailClosed(context, frame);
+  } else {
+    context.lastSoundShownAtMs = Number.NEGATIVE_INFINITY;
+    renderFailClosed(context, frame);
+  }
 }
 
 /** A seek, another track or another apparatus leaves a moment without analysis; the logo would flash up in it. */
 function mayKeepLastPicture(
   { lastSoundShownAtMs }: LoopContext,
-  { clock, instrument, ...frame }: Frame,
+  { clock, isExternalConsumer }: Frame,
 ): boolean {
   const phase = clock.status?.sourceSession?.phase;
   return (
-    !frame.isExternalConsumer &&
+    !isExternalConsumer &&
     phase !== undefined &&
     PHASES_OF_SOUND.has(phase) &&
-    instrument.runtimeState.volumeMesh.visible &&
     performance.now() - lastSoundShownAtMs < LONGEST_GAP_MS
   );
 }

@@ -76,7 +76,7 @@ export function createLoopContext(options: RenderLoopOptions) {
     governor: createSlowGpuGovernor(),
     pictureSignature: createPictureSignature(),
     pictureDetail: createPictureDetail(),
-    /** When a frame last had a sound to show. */
+    /** When the picture on the screen was last that of a present sound; long ago once it shows anything else. */
     lastSoundShownAtMs: Number.NEGATIVE_INFINITY,
 
     pacing: createFramePacing(),

@@ -10,6 +10,7 @@ import { createRuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import type { SurfaceControls } from '../runtime/controlApplication';
 import { createModelFixture, createTopologyFixture } from '../runtime/featureModel.fixture';
 import type { FeatureSource } from '../runtime/featureSource';
+import { revokeRaymarchObservations } from '../runtime/observationAdmission';
 import { prepareRaymarchPresentation } from '../runtime/presentationPreparation';
 import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import { failClosedRaymarchRuntime, tickRaymarchRuntime } from '../runtime/raymarchTick';
@@ -153,6 +154,11 @@ export function createSurface(
     /** How often the loop has asked its canvas for another callback. */
     countRequests: () => askedFor,
     sound,
+    /** The analysis has ended, or begins anew: what it had heard no longer applies. */
+    revokeSound(phase: AudioSourcePhase) {
+      Object.assign(sound, { phase, isPlaying: false, latest: null });
+      revokeRaymarchObservations(runtimeState);
+    },
     receipts,
     states,
     applied,

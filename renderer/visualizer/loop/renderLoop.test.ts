@@ -51,21 +51,28 @@ describe('what is drawn', () => {
     expect(shownLogos).not.toContain(true);
   });
 
-  test('the last picture bridges a gap in the sound for up to a second, then the logo comes', async () => {
-    const { frames, sound, runtime } = await createPlayingSurface();
-    Object.assign(sound, { phase: 'active', isPlaying: false, latest: null });
-    expect(await frames(5)).toBe(0);
-    expect(runtime.state.volumeMesh.visible).toBe(true);
-    const later = performance.now() + 1000;
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(later);
-    await frames(5);
-    clock.mockRestore();
-    expect(runtime.state.idleOverlay.visible).toBe(true);
+  test.each(['active', 'paused'] as const)(
+    'the last picture bridges a gap in the sound (%s) for up to a second, then the logo comes',
+    async (phase) => {
+      const { frames, revokeSound, runtime } = await createPlayingSurface();
+      revokeSound(phase);
+      expect(await frames(5)).toBe(0);
+      expect(runtime.state.idleOverlay.visible).toBe(false);
+      const later = performance.now() + 1000;
+      const clock = vi.spyOn(performance, 'now').mockReturnValue(later);
+      await frames(5);
+      clock.mockRestore();
+      expect(runtime.state.idleOverlay.visible).toBe(true);
+    },
+  );
 
-    const stopped = await createPlayingSurface();
-    Object.assign(stopped.sound, { phase: 'stopped', isPlaying: false, latest: null });
-    await stopped.frames(2);
-    expect(stopped.runtime.state.idleOverlay.visible).toBe(true);
+  test('the logo comes at once when a sound ends, and moves until the next one is there', async () => {
+    const { frames, revokeSound, runtime } = await createPlayingSurface();
+    revokeSound('stopped');
+    await frames(2);
+    expect(runtime.state.idleOverlay.visible).toBe(true);
+    revokeSound('loading');
+    expect(await frames(5)).toBe(5);
   });
 
   test('a picture in which nothing changes is not drawn again, until something does', async () => {
