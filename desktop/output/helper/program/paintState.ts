@@ -193,6 +193,8 @@ export function createNativePaintStateRuntime({
     }: Pick<PaintContext, 'renderCount' | 'handleAt'>): boolean {
       countEvent(COMPLETIONS, performance.now());
       sink.hasCompletedProgram = true;
+      // A stage that was given up may only have been slow.
+      sink.unhealthy = false;
       sink.lastProgramCompletedAt = Date.now();
       sink.consecutiveMissingHandleCount = 0;
       sink.consecutivePaintWithoutPublishCount = 0;

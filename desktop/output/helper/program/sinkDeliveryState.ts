@@ -94,7 +94,7 @@ function createSinkState() {
     phase: 'idle' as SinkPhase,
     painting: false,
     hasCompletedProgram: false,
-    /** Given up: nothing is watched, repainted or recovered until a new surface clears it. */
+    /** Given up: nothing is watched, repainted or recovered until a new surface or a program image clears it. */
     unhealthy: false,
     isRecovering: false,
     stallReason: none<string>(),

@@ -81,6 +81,20 @@ test.each([
   },
 );
 
+test('a stage that comes after it was given up is watched like any other', async () => {
+  const configured = rig.configure({ authorityMode: 'output-stage-authoritative', enabledSinks: ['syphon'] });
+  await settle();
+  await configured;
+  await wait(16_100);
+  expect(rig.sink.unhealthy).toBe(true);
+  for (const renderCount of [1, 2]) await rig.showFrame(renderCount);
+  expect([rig.errors.at(-1), rig.output.isStageLost()]).toEqual([null, false]);
+  await wait(3010);
+  expect(rig.windows).toHaveLength(3);
+  await rig.showFrame(1);
+  expect(rig.sink).toMatchObject({ phase: 'publishing', surfaceRecoveryCount: 2 });
+});
+
 test('a show that freezes is asked for a frame, then built anew, and goes on', async () => {
   await goOnAir();
   rig.report({ renderCount: 2 });
