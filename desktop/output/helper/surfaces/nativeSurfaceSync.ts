@@ -65,6 +65,7 @@ export function createNativeSurfaceSyncRuntime({
       if (!backendAdapter && shouldUseAuthoritativeRenderHost()) {
         // Switching the output off and on again is how people mend it.
         if (isStageLost() && !isProgramOutputConfigured(config)) {
+          recovery.resetRecoveryAttempts();
           await surfaces.destroyAuthoritativeRenderHost({ endAuthority: true });
         }
         await createOrUpdateAuthoritativeRenderHostWindow(width, height, { isCurrent });

@@ -95,6 +95,21 @@ test('a stage that comes after it was given up is watched like any other', async
   expect(rig.sink).toMatchObject({ phase: 'publishing', surfaceRecoveryCount: 2 });
 });
 
+test('an output that is restarted has as many tries as before', async () => {
+  const output = { authorityMode: 'output-stage-authoritative', enabledSinks: ['syphon'] } as const;
+  for (const surfaceRecoveryCount of [1, 2]) {
+    for (const enabledSinks of [[], output.enabledSinks]) {
+      const configured = rig.configure({ ...output, enabledSinks });
+      await settle();
+      await configured;
+    }
+    await wait(8100);
+    expect(rig.sink).toMatchObject({ surfaceRecoveryCount, unhealthy: false });
+    await wait(8100);
+    expect(rig.sink).toMatchObject({ surfaceRecoveryCount, unhealthy: true });
+  }
+});
+
 test('a show that freezes is asked for a frame, then built anew, and goes on', async () => {
   await goOnAir();
   rig.report({ renderCount: 2 });
