@@ -82,12 +82,15 @@ test('a stage that has died stays away, and says why, until it is no longer aske
   expect(await configure(HOSTED)).toBeNull();
   expect(living()).toHaveLength(1);
 
-  // Within a show, its output is switched off and on again.
-  rig.getWindow()!.die();
-  await settle();
-  expect(await configure({ enabledSinks: [] })).toBeNull();
-  expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();
-  expect(living()).toEqual([rig.getWindow()]);
+  // Within a show, its output is switched off and on again. Somebody may also have ended the browser in good order.
+  for (const end of ['die', 'destroy'] as const) {
+    rig.getWindow()![end]();
+    await settle();
+    expect([rig.errors.at(-1), rig.output.isStageLost()]).toEqual([expect.any(String), true]);
+    expect(await configure({ enabledSinks: [] })).toBeNull();
+    expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();
+    expect(living()).toEqual([rig.getWindow()]);
+  }
 });
 
 test('a plain stage window is made anew for another size, and its session stays', async () => {

@@ -79,6 +79,8 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
     window.on(
       'closed',
       whileCurrent(() => {
+        const { renderHost } = stage;
+        if (renderHost) return void endWithItsPage(renderHost, new Error('The output stage has closed.'));
         surfaces.clearNativeOutputStageWindowState();
         options.emitStatusChange();
       }),
