@@ -150,7 +150,7 @@ export function createOscStructureExportRuntime({
       stream.doubt();
       enter('recovering', readErrorMessage(error));
     },
-    onAddressUnknown: publish,
+    onAddressUnknown: () => enter('awaiting-producer'),
     onSent(kind) {
       if (kind === 'topology') counters.sentTopologyBatchCount += 1;
       if (kind === 'state') counters.sentStateBatchCount += 1;

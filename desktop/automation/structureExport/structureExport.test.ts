@@ -257,15 +257,24 @@ test('a socket that fails is opened again, and the stream goes on', async () => 
 });
 
 test('a name that nobody knows says so, and holds nothing up', async () => {
+  const receiver = await receive();
   const { runtime, register, turnOn } = openExport({
-    findAddress: async (host) => {
+    async findAddress(host) {
+      if (host === 'localhost') return '127.0.0.1';
       throw new Error(`unknown ${host}`);
     },
   });
+  const expectNobody = async (targetHost: string) => {
+    await turnOn(receiver.port, { targetHost });
+    await eventually(() => expect(runtime.getStatus().lastErrorMessage).toBe(`unknown ${targetHost}`));
+    expect(runtime.getStatus().state).toBe('awaiting-producer');
+    expect(runtime.getDebugSnapshot()).toMatchObject({ udpQueueDepth: 0, hasOutstandingRequest: false });
+  };
   register('local');
-  await turnOn(9000, { targetHost: 'nowhere.invalid' });
-  await eventually(() => expect(runtime.getStatus().lastErrorMessage).toBe('unknown nowhere.invalid'));
-  expect(runtime.getDebugSnapshot()).toMatchObject({ udpQueueDepth: 0, hasOutstandingRequest: false });
+  await expectNobody('nowhere.invalid');
+  await turnOn(receiver.port);
+  await eventually(() => expect(receiver.states).toHaveLength(1));
+  await expectNobody('elsewhere.invalid');
 });
 
 test('a name that is still being looked up holds up no end', async () => {
