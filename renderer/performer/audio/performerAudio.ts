@@ -79,14 +79,13 @@ function hasStageFailed(status: MaybeStatus): boolean {
   return !(isRunning && status.error && status.error.domain !== 'liveInputToggle');
 }
 
-/** Another program's sound that couldn't be captured: the output is well, and the operator may try again. */
-export function isRecoverableNativeLiveError(status: MaybeStatus): boolean {
+/** An input that couldn't be opened, or is gone: the output is well, and the operator may try again. */
+export function isRecoverableLiveError(status: MaybeStatus): boolean {
   return (
-    isNative(status?.canonicalLive?.requestedSelection) &&
-    status?.canonicalLive.phase === 'error' &&
+    status?.canonicalLive?.phase === 'error' &&
     status.bootstrapApplied &&
     status.authoritativeReady &&
-    (!status.error || status.error.domain === 'liveInputToggle')
+    (!status.error || ['liveInputToggle', 'device'].includes(status.error.domain ?? ''))
   );
 }
 
@@ -102,8 +101,7 @@ export function resolveAuthoritativeOutputPhase({
   authoritativeStageStatus?: MaybeStatus;
 }): AuthoritativeOutputPhase {
   if (!performerActive || !stageSyncEnabled) return 'disabled';
-  if ((health === 'failed' || hasStageFailed(status)) && !isRecoverableNativeLiveError(status))
-    return 'failed';
+  if ((health === 'failed' || hasStageFailed(status)) && !isRecoverableLiveError(status)) return 'failed';
   if (health === 'recovering') return 'recovering';
   return health === 'booting' || status?.phase === 'bootstrapping' ? 'booting' : 'ready';
 }
@@ -210,7 +208,6 @@ export function buildAuthoritativePerformerAudio({
   const isPermitted =
     isNativeRequested ||
     !['requesting', 'denied', 'unsupported'].includes(liveInputPermissionState ?? 'unknown');
-  const isStartable = livePhase === 'idle' || (livePhase === 'error' && isNativeRequested);
   return {
     enabled,
     liveInputAuthorityAvailable,
@@ -222,7 +219,7 @@ export function buildAuthoritativePerformerAudio({
     canStartLive:
       enabled &&
       outputPhase === 'ready' &&
-      isStartable &&
+      (livePhase === 'idle' || livePhase === 'error') &&
       (selectedDeviceId !== null || isNativeRequested) &&
       isPermitted,
     canStopLive: enabled && RUNNING_PHASES.includes(livePhase),

@@ -116,6 +116,7 @@ test('while the output is on its way, the show is being prepared; a press is sho
 
 test.each([
   ['starts the stage', createStage(), {}, 'start'],
+  ['tries again after a microphone that failed', createStage({ phase: 'error' }), {}, 'start'],
   ['stops the stage', createStage({ phase: 'live' }), {}, 'stop'],
   ['stops what this window still plays', createStage(), { isLiveInputActive: true }, 'toggle'],
   ['waits for the output', createStage({}, { authoritativeSessionHealth: 'booting' }), {}, null],
