@@ -105,6 +105,10 @@ test('what the operator does reaches the stage in as few commands as possible', 
   const asked = output.configs.length;
   controlsStore.updateControl('renderQualityPreset', 'auto');
   await expect.poll(() => output.configs.slice(asked)).toMatchObject([{ qualityPreset: 'auto' }]);
+  // There and back again, before the output has answered.
+  for (const frameRate of [30, 60]) controlsStore.updateControl('customTargetFps', frameRate);
+  await expect.poll(() => controller.getSnapshot().outputBusy).toBe(false);
+  expect(output.configs.at(-1)).toMatchObject({ customTargetFps: 60 });
 });
 
 test('a refused setting leaves a running show alone', async () => {

@@ -227,11 +227,14 @@ export function createDesktopOutputController({
 
   function takeQuality(change: Parameters<typeof normalizeOutputQualitySelection>[0]) {
     const quality = normalizeOutputQualitySelection(change);
-    const { status } = state.read();
+    const { status, isConfigPending } = state.read();
     state.change({ quality });
     const latest = statusMirror.readLatest();
+    // While something is on its way, the status doesn't say where the output will stand.
     const isKnown =
-      latest?.qualityPreset === quality.qualityPreset && latest.customTargetFps === quality.customTargetFps;
+      !isConfigPending &&
+      latest?.qualityPreset === quality.qualityPreset &&
+      latest.customTargetFps === quality.customTargetFps;
     if (isKnown) return;
     // The interface shows the choice while the output is still to take it.
     if (status) state.change({ status: { ...status, ...quality } });
