@@ -21,11 +21,7 @@ function hear(change: Partial<ControllerAudio>) {
   controller.followAudio(audio);
 }
 
-beforeEach(() => {
-  localStorage.clear();
-  stopLiveInput.mockClear();
-  controlsStore = createControlsStore({ storage: null });
-  output = createScriptedOutput();
+function openPage() {
   controller = createDesktopOutputController({
     controlsStore,
     cameraIntentStore: createCameraIntentStore(),
@@ -33,6 +29,14 @@ beforeEach(() => {
     platform: 'darwin',
   });
   stop = controller.start();
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  stopLiveInput.mockClear();
+  controlsStore = createControlsStore({ storage: null });
+  output = createScriptedOutput();
+  openPage();
   audio = {
     liveInputSelection: null,
     audioDevices: [{ deviceId: 'mic', label: 'Mic' }] as unknown as MediaDeviceInfo[],
@@ -146,6 +150,16 @@ test('the program goes where it can, and nowhere after the show', async () => {
     .poll(() => output.configs.slice(asked + 1))
     .toMatchObject([{ authorityMode: 'local-presented', programOutput: { destination: 'off' } }, {}]);
   expect(controller.getSnapshot().outputStatus?.programOutput).toMatchObject({ destination: 'off' });
+});
+
+test('a page that is loaded anew in the middle of a show leaves no program behind', async () => {
+  await enterPerform();
+  await controller.selectOutputDestination('syphon');
+  stop();
+  openPage();
+  await expect
+    .poll(() => output.configs.at(-1))
+    .toMatchObject({ authorityMode: 'local-presented', programOutput: { destination: 'off' } });
 });
 
 test('in Listen nobody is commanded', async () => {

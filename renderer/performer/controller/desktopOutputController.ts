@@ -379,6 +379,13 @@ export function createDesktopOutputController({
     return [
       api.subscribeStatus(statusMirror.receive),
       api.subscribeAvailableDisplays(takeDisplays),
+      // A page that ended in the middle of a show has left its program where it was.
+      follow(
+        ({ status }) => [status !== null],
+        ([isKnown]) => {
+          if (isKnown && !readView().isPerformer) leavePerform();
+        },
+      ),
       follow(
         ({ rendererEligible, authorityMode }) => [rendererEligible, authorityMode],
         () => syncInBackground(),
