@@ -65,7 +65,7 @@ async function enterPerform() {
   await expect.poll(() => controller.getSnapshot().authoritativePerformerAudio.outputPhase).toBe('ready');
 }
 
-test('a running microphone moves to the stage, and comes back with a new one', async () => {
+test('a running microphone moves to the stage, and comes back with a new one, as does the view', async () => {
   hear({ isLiveInputActive: true, liveInputUiState: 'active' });
   await enterPerform();
   await expect.poll(readLivePhase).toBe('live');
@@ -75,9 +75,11 @@ test('a running microphone moves to the stage, and comes back with a new one', a
     { requestId: 1, payload: { requestedLiveInputSelection: { deviceId: 'mic', deviceLabel: 'Mic' } } },
   ]);
 
+  controller.camera.selectPreset('top-down');
   output.replaceStage();
   await expect.poll(() => starts().length).toBe(2);
   await expect.poll(readLivePhase).toBe('live');
+  expect(controller.camera.getSnapshot().selectedPreset).toBe('top-down');
   expect(starts()[1]?.requestId).toBeGreaterThan(1);
   expect(stopLiveInput).toHaveBeenCalledOnce();
 });

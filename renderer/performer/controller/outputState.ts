@@ -151,11 +151,11 @@ function selectLiveStatus(status: StageLiveStatus): StageLiveStatus {
   return { sinkSessionId, phase, bootstrapApplied, authoritativeReady, canonicalLive, error };
 }
 
-/** Whether sound moves the show's picture, or is about to. */
+/** Whether sound moves the show's picture, or is about to, as when a new stage has yet to hear any. */
 function isSoundMovingCamera(state: OutputControllerState, isLeading: boolean): boolean {
   const { stageStatus, desiredLiveInputActive, audio } = state;
   if (isLeading)
-    return acceptConcreteAuthoritativeStatus(stageStatus)?.cameraActive ?? desiredLiveInputActive;
+    return desiredLiveInputActive || acceptConcreteAuthoritativeStatus(stageStatus)?.cameraActive === true;
   return audio.isLiveInputActive || audio.isPlaying || desiredLiveInputActive;
 }
 

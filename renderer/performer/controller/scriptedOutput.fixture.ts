@@ -64,6 +64,7 @@ export function createScriptedOutput() {
         bootstrapApplied: epoch > 0,
         authoritativeReady: epoch > 0,
         appliedRequestIds: applied,
+        cameraActive: live.phase === 'live',
         canonicalLive: live,
         ...fields,
       }),
@@ -96,7 +97,9 @@ export function createScriptedOutput() {
       if (message.type === 'output-authoritative-bootstrap') {
         epoch += 1;
         publish();
-        reportStage();
+        reportStage({ authoritativeReady: false });
+        // The frame that shows it.
+        setTimeout(reportStage);
       }
       if (message.type === 'output-authoritative-command')
         obey(message.payload as unknown as OutputAuthoritativeCommand);
