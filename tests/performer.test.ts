@@ -196,16 +196,28 @@ async function prepareShow() {
   );
 }
 
-test('a frozen stage is replaced in the middle of a show', async () => {
+test('a show gets its microphone back, and a frozen stage is replaced by one with the same view', async () => {
   await prepareShow();
+  const { page, dataFolder } = tessel;
+  const findStage = (kind: RegExp) =>
+    processesOf({ dataFolder }).filter(
+      ({ command }) => command.includes('offscreen-browser') && kind.test(command),
+    );
+  const topView = page.getByTestId('performer-camera-top-button');
+  const showViews = () => page.getByTestId('performer-camera-rail').hover();
   await seeLiveButton('Go live');
   await liveButton().click();
   await seeLiveButton('Stop');
 
-  const { dataFolder } = tessel;
-  const pages = processesOf({ dataFolder }).filter(({ command }) =>
-    /offscreen-browser.*--type=renderer|--type=renderer.*offscreen-browser/.test(command),
-  );
+  // To the stage's page, its device is gone.
+  for (const { pid } of findStage(/audio\.mojom\.AudioService/)) process.kill(pid, 'SIGKILL');
+  await seeLiveButton('Retry');
+  await liveButton().click();
+  await seeLiveButton('Stop');
+
+  await showViews();
+  await topView.click();
+  const pages = findStage(/--type=renderer/);
   expect(pages).not.toEqual([]);
   for (const { pid } of pages) process.kill(pid, 'SIGSTOP');
   await until(
@@ -220,6 +232,8 @@ test('a frozen stage is replaced in the middle of a show', async () => {
     PATIENCE_MS * 2,
   );
   await seeLiveButton('Stop');
+  await showViews();
+  expect(await topView.getAttribute('aria-pressed')).toBe('true');
 }, 600_000);
 
 test('a reload ends a show that is being prepared, and the next one obeys as well', async () => {
