@@ -8,17 +8,18 @@ import {
 import { openSoundServer, readTone, type SoundServer } from './testing/openSoundServer';
 
 const PATIENCE = { timeout: 30_000, interval: 200 };
-const formerServer = process.env.PULSE_SERVER;
 let sound: SoundServer;
 
 beforeAll(async () => {
   sound = await openSoundServer();
-  process.env.PULSE_SERVER = sound.env.PULSE_SERVER;
+  vi.stubEnv('PULSE_SERVER', sound.env.PULSE_SERVER);
+  // The server's tools speak the language of the desktop.
+  vi.stubEnv('LC_ALL', 'C.UTF-8');
+  vi.stubEnv('LANGUAGE', 'de');
 }, 60_000);
 afterAll(() => {
   sound.close();
-  if (formerServer === undefined) delete process.env.PULSE_SERVER;
-  else process.env.PULSE_SERVER = formerServer;
+  vi.unstubAllEnvs();
 });
 
 const findPlaying = (pid: number | undefined) =>

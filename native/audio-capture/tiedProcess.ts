@@ -13,7 +13,11 @@ export interface TiedProcess {
 }
 
 export function startTiedProcess(program: string, args: readonly string[]): TiedProcess {
-  const shell = spawn('sh', ['-c', RUN, program, ...args], { stdio: ['pipe', 'pipe', 'ignore'] });
+  const shell = spawn('sh', ['-c', RUN, program, ...args], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+    // What it says is read here, and would else be in the desktop's own language.
+    env: { ...process.env, LC_ALL: 'C' },
+  });
   const { stdin, stdout } = shell;
   const gone = new Promise<void>((resolve) => {
     shell.on('error', () => resolve()).on('close', () => resolve());
