@@ -31,6 +31,8 @@ const PATIENCE = { timeout: 20_000 };
 const UTILITY_PID = 2 ** 31;
 
 let players: AudioProcessRecord[];
+/** The browser's. */
+let ownPids: number[];
 let utilities: (CaptureUtilityHandle & { die(): void })[];
 let owner: 'local' | 'stage';
 let runtime: DesktopAudioCapture;
@@ -133,8 +135,11 @@ function openPage({ call }: ReturnType<typeof createRegistry>) {
     const { applicationToken, label } = applications[at]!;
     return { type: 'application', applicationToken, label };
   };
-  async function capture(requestId: number) {
-    const grant = (await ask('open', { requestId, selection: await choose() })) as CaptureGrant;
+  async function capture(requestId: number, selection?: object) {
+    const grant = (await ask('open', {
+      requestId,
+      selection: selection ?? (await choose()),
+    })) as CaptureGrant;
     const [own, far] = createPortPair();
     const loans: unknown[] = [];
     far.on('message', ({ data }) => {
@@ -151,18 +156,21 @@ function openPage({ call }: ReturnType<typeof createRegistry>) {
   }
   const reach = (phase: string) =>
     vi.waitUntil(() => states.at(-1)?.phase === phase && states.at(-1)!.reason, PATIENCE);
-  return { page, ask, choose, capture, reach };
+  return { page, states, ask, choose, capture, reach };
 }
 
 beforeEach(() => {
   // Time stands still, so that a crowded machine is never too late.
   vi.spyOn(performance, 'now').mockReturnValue(0);
   players = [player(70001), player(70002), { ...player(70003), parentPid: UTILITY_PID }, player(UTILITY_PID)];
+  ownPids = [];
   utilities = [];
   owner = 'local';
   registry = createRegistry();
   runtime = createDesktopAudioCaptureRuntime({
-    app: { getProcesses: async () => [] },
+    app: {
+      getProcesses: async () => ownPids.map((pid) => ({ pid, type: '', cpuSeconds: null, memory: null })),
+    },
     channelHost: registry.channelHost,
     createUtility,
     getOwner: () => owner,
@@ -231,6 +239,16 @@ test.each<[string, string, () => unknown]>([
       'object',
     PATIENCE,
   );
+});
+
+test('the whole system is heard until a new process of the application could be heard as well', async () => {
+  await local.capture(1, { type: 'system', label: '' });
+  ownPids = [70020];
+  const { length } = local.states;
+  await vi.waitUntil(() => local.states.length > length + 3, PATIENCE);
+  expect(local.states.at(-1)).toMatchObject({ phase: 'running' });
+  players.push(player(70020));
+  expect(await local.reach('faulted')).toBe('source-changed');
 });
 
 test('the stage hears through its helper, whose end makes room', async () => {

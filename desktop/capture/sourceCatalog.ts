@@ -219,21 +219,20 @@ export function createAudioCaptureSourceCatalog({
         return { target, groupKey: readGroupKey(target.processes), ownedPids: found.ownedPids };
       }
       const first = await find();
-      // One that has ended since then can't be heard; a new one would be.
-      const isStillLeftOut = (pid: number) => first.ownedPids.includes(pid);
+      const isLeftOut = (pid: number) => first.ownedPids.includes(pid);
       return Object.freeze({
         selection: Object.freeze(first.target),
         async revalidate({ active = false } = {}) {
           if (active && isSystem && givenPlatform === 'darwin') {
             assertSameCatalogue();
-            const ownedPids = await readOwned(context.utilityPid);
-            if (!ownedPids.every(isStillLeftOut))
-              throw createCaptureError('source-changed', 'Owned process inventory changed');
-            return;
+            if ((await readOwned(context.utilityPid)).every(isLeftOut)) return;
           }
-          const now = await find();
-          if (now.groupKey !== first.groupKey || (isSystem && !now.ownedPids.every(isStillLeftOut)))
-            throw createCaptureError('source-changed', 'Resolved source or exclusion set changed');
+          // Browsers start processes at any time, as when a device is plugged in. Only one with sound would be heard.
+          const { target, groupKey } = await find();
+          const isSame = isSystem
+            ? target.processes.every(({ pid }) => isLeftOut(pid))
+            : groupKey === first.groupKey;
+          if (!isSame) throw createCaptureError('source-changed', 'Resolved source or exclusion set changed');
         },
       });
     },
