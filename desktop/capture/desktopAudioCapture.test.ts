@@ -189,7 +189,9 @@ test('people see other programs by name, never this one, and know two copies apa
     const { applications } = (await local.ask('list')) as CaptureSourceList;
     return applications.map(({ label, applicationToken }) => [label, applicationToken]);
   };
-  const first = await list();
+  // A page that waits for its program asks as well, at any moment.
+  const [first, other] = await Promise.all([list(), list()]);
+  expect(other).toEqual(first);
   expect(first.map(([label]) => label)).toEqual(['player70001', 'player70002']);
   const token = first[0]![1]!;
   const open = (requestId: number, applicationToken = token) =>

@@ -116,12 +116,23 @@ export function createDesktopAudioCaptureRuntime({
     return available === true ? catalog.refresh(discovery.readContext()) : refuse(String(reason));
   }
 
+  let newestList: Promise<CaptureSourceList> | null = null;
+  /** Of two lists at once only the newer can be finished: whoever has asked before gets that one. */
+  function listNewest(): Promise<CaptureSourceList> {
+    const own: Promise<CaptureSourceList> = list().catch((error) => {
+      if (newestList === own) throw error;
+      return newestList!;
+    });
+    newestList = own;
+    return own;
+  }
+
   async function perform(host: CaptureHost, operation: string, argument: unknown): Promise<unknown> {
     if (!host.alive) throw createCaptureError('unauthorized-host');
     const grant = argument as AudioCaptureLease;
     switch (operation) {
       case 'list':
-        return list();
+        return listNewest();
       case 'open': {
         if (!enabled) throw createCaptureError('qualification-pending');
         const { requestId, selection } = isRecord(argument) ? argument : {};
