@@ -107,7 +107,8 @@ export function createCaptureHelpers({ perform, revokeHost }: CaptureHelpersOpti
       const record = records.get(child);
       if (!record) return;
       record.connected = false;
-      record.exited ||= exited;
+      // One that couldn't be started never ends either.
+      record.exited ||= exited || child.pid === undefined;
       for (const host of [...record.hosts.values()]) retire(host);
       for (const utility of [...record.utilities]) utility.disconnect();
       forgetEnded(record);
@@ -117,8 +118,7 @@ export function createCaptureHelpers({ perform, revokeHost }: CaptureHelpersOpti
       const { helper } = host;
       const utility = createRemoteAudioCaptureUtility({
         leaseId,
-        // One that couldn't be started never ends either.
-        isHelperAlive: () => !helper.exited && helper.child.pid !== undefined,
+        isHelperAlive: () => !helper.exited,
         send: (event) => helper.connected && helper.send({ type: 'utility', event }),
       });
       host.utility = utility;

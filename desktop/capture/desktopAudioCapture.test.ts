@@ -254,6 +254,9 @@ test('the whole system is heard until a new process of the application could be 
 });
 
 test('the stage hears through its helper, whose end makes room', async () => {
+  const unborn = {} as ChildProcess;
+  runtime.attachHelper(unborn, () => false);
+  runtime.helperUnavailable(unborn);
   const child = { pid: 70010 } as ChildProcess;
   const stageRegistry = createRegistry();
   const helper = createHelperAudioCaptureRuntime({
