@@ -40,8 +40,9 @@ beforeEach(() => {
       readConsumer: () => consumer,
       async prepare() {
         snapshot = native.readSource(source.read);
-        opened = (await snapshot?.openInput({ signal: new AbortController().signal })) ?? null;
-        return true;
+        const opening = Promise.resolve(snapshot?.openInput({ signal: new AbortController().signal }));
+        opened = (await opening.catch(() => null)) ?? null;
+        return opened !== null;
       },
     },
   });
@@ -121,6 +122,16 @@ test('nothing is waited for after another failure, an end, or without a provider
   native.setProvider(null, () => {});
   expect(describeNow()).toEqual(['error', false, false]);
   await expect(native.start(PLAYER)).rejects.toMatchObject({ code: 'unsupported' });
+});
+
+test('a start goes on when the analysis takes new settings meanwhile', async () => {
+  let open!: (opened: PreparedPcmInput) => void;
+  provider.openInput.mockReturnValueOnce(new Promise((resolve) => (open = resolve)));
+  const started = native.start(PLAYER);
+  await vi.advanceTimersByTimeAsync(0);
+  const restarted = native.restart();
+  open(input);
+  expect([await started, await restarted, ...describeNow()]).toEqual([true, true, 'active', false, true]);
 });
 
 test('what is opened too late is given back', async () => {

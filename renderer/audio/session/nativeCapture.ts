@@ -206,13 +206,11 @@ export function createNativeCapture({
     if (!source.isCurrent(sourceRequest) || (wait && held !== wait)) return false;
     current = request;
     try {
-      if (!(await analysis.prepare())) {
-        fail(request, 'capture-prepare-failed');
-        return false;
-      }
-      if (current !== request || !source.isCurrent(sourceRequest)) return false;
+      if (!(await analysis.prepare())) fail(request, 'capture-prepare-failed');
+      if (current !== request) return await request.start.promise;
+      if (!source.isCurrent(sourceRequest)) return false;
       if (analysis.readConsumer()?.begin() !== true) fail(request, 'capture-start-failed');
-      return (await request.start.promise) && (current === request || held !== null);
+      return (await request.start.promise) && (current !== null || held !== null);
     } catch (error) {
       const { code, message } = error as { code?: string; message?: string };
       fail(request, code || message || 'capture-failed');
@@ -256,7 +254,14 @@ export function createNativeCapture({
         onFailure: (reason) => fail(request, reason),
       };
     },
-    restart: async (): Promise<boolean> => (current ? start(current.selection) : false),
+    async restart(): Promise<boolean> {
+      if (!current) return false;
+      const restarted = createDeferred<boolean>();
+      // Whoever still waits for the first start is told what becomes of this one.
+      current.start.resolve(restarted.promise);
+      start(current.selection).then(restarted.resolve, restarted.reject);
+      return restarted.promise;
+    },
     /** `stopLiveInput` ends what the former provider has opened. */
     setProvider(next: NativeInputProvider | null, stopLiveInput: () => void): void {
       if (next === provider) return;
