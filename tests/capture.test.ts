@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright';
 import { afterEach, beforeEach, test } from 'vitest';
 import { openStructureReceiver } from '../desktop/automation/structureExport/structureReceiver.fixture';
 import { openSoundServer, readTone, type SoundServer } from '../native/audio-capture/testing/openSoundServer';
+import { processesOf } from './ownProcesses';
 import { analyseSound } from './sounds/analyseSound';
 import { tone } from './sounds/generatedSounds';
 import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
@@ -81,7 +82,7 @@ async function seeTones(...frequencies: readonly number[]): Promise<void> {
 const button = (name: string) => tessel.page.getByRole('button', { name, exact: true });
 const source = (name: string) => tessel.page.getByTestId('sources-sheet').getByText(name, { exact: true });
 
-test('a program is heard without its neighbour, waited for when it quits, and heard again', async () => {
+test('a program is heard without its neighbour, waited for when it quits or its line is cut, and heard again', async () => {
   const low = sound.play('Low', 400);
   sound.play('High', 600);
   const { page } = tessel;
@@ -98,6 +99,12 @@ test('a program is heard without its neighbour, waited for when it quits, and he
   sound.play('Low', 400);
   await seeTones(400);
   await reconnecting.waitFor({ state: 'hidden', timeout: PATIENCE_MS });
+
+  // The samples reach the page through the browser's network process.
+  const network = processesOf(tessel).find(({ command }) => command.includes('network.mojom.NetworkService'));
+  process.kill(network!.pid, 'SIGKILL');
+  await reconnecting.waitFor({ timeout: PATIENCE_MS });
+  await seeTones(400);
 }, 300_000);
 
 /** Lets a page of Tessel itself play, and waits until that sounds. */

@@ -3,6 +3,7 @@ import {
   type AudioCapturePageBridge,
   type CaptureGrant,
   type CaptureSourceList,
+  type CaptureStateSnapshot,
   createCaptureError,
   PREPARE_WINDOW_MESSAGE,
   PREPARED_WINDOW_MESSAGE,
@@ -12,7 +13,7 @@ import { connectContract } from './connectContract';
 
 /** The page's way to the sound of other programs. Ports can't be handed to a bridge, so they come by the window. */
 export function createAudioCapturePageBridge(
-  page: Pick<PageShell, 'invoke' | 'send' | 'sendWithPorts' | 'subscribe'>,
+  page: Pick<PageShell, 'invoke' | 'send' | 'sendWithPorts' | 'subscribe' | 'onReconnect'>,
 ): AudioCapturePageBridge {
   const channels = connectContract(page, AUDIO_CAPTURE_CHANNELS);
 
@@ -31,12 +32,25 @@ export function createAudioCapturePageBridge(
     window.postMessage({ ...preparation, type: PREPARED_WINDOW_MESSAGE }, location.origin),
   );
 
+  // The samples leave the page as its own line does: with one the other was cut, and nobody could be told.
+  const listeners = new Set<(snapshot: CaptureStateSnapshot) => void>();
+  let newest: CaptureStateSnapshot | null = null;
+  const tell = (snapshot: CaptureStateSnapshot) => {
+    newest = snapshot;
+    for (const listener of [...listeners]) listener(snapshot);
+  };
+  channels.subscribeState(tell);
+  page.onReconnect(() => newest && tell({ ...newest, phase: 'faulted', reason: 'pcm-port-closed' }));
+
   return {
     list: () => ask('list') as Promise<CaptureSourceList>,
     open: (request) => ask('open', request) as Promise<CaptureGrant>,
     start: (grant) => ask('start', grant),
     stop: (grant) => ask('stop', grant),
     cancelOpen: (requestId) => ask('cancel', requestId),
-    subscribe: channels.subscribeState,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
   };
 }

@@ -11,8 +11,8 @@ import type { LevelSource } from './levelMeter';
 import type { AudioSourceSnapshot, PcmAnalysis } from './pcmAnalysis';
 import type { SourceRequest, SourceTracker } from './sourceTracker';
 
-/** After these, the source may well come back, and the session waits for it. */
-const NATIVE_RECONNECT_REASONS = ['source-changed', 'source-unavailable'];
+/** After these, the source may well come back, and the session waits for it. The last is a line that was cut. */
+const NATIVE_RECONNECT_REASONS = ['source-changed', 'source-unavailable', 'pcm-port-closed'];
 /** An overloaded machine gives samples back too late. After a rest it may keep up, as with input devices. */
 const OVERLOAD_REASONS = ['loan-deadline', 'loan-pool-exhausted'];
 const NATIVE_RECONNECT_LIMIT = 3;
