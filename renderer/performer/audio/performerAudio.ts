@@ -85,7 +85,7 @@ export function isRecoverableLiveError(status: MaybeStatus): boolean {
     status?.canonicalLive?.phase === 'error' &&
     status.bootstrapApplied &&
     status.authoritativeReady &&
-    (!status.error || ['liveInputToggle', 'device'].includes(status.error.domain ?? ''))
+    status.error?.domain !== 'bootstrap'
   );
 }
 

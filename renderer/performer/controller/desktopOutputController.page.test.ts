@@ -117,7 +117,7 @@ test('what the operator does reaches the stage in as few commands as possible', 
   expect(output.configs.at(-1)).toMatchObject({ customTargetFps: 60 });
 });
 
-test('a refused setting leaves a running show alone', async () => {
+test('a refused setting leaves a running show alone, and one that ends it can be made up for', async () => {
   hear({ isLiveInputActive: true });
   await enterPerform();
   await expect.poll(readLivePhase).toBe('live');
@@ -129,6 +129,14 @@ test('a refused setting leaves a running show alone', async () => {
   });
   output.reportStage({ error: { domain: 'liveInputToggle', requestId: 1, message: 'Unplugged' } });
   expect(readLivePhase()).toBe('error');
+  output.reportStage({
+    error: { domain: 'liveInputSettings', requestId: 10, message: 'In use elsewhere' },
+    canonicalLive: { phase: 'error' },
+  });
+  expect(controller.getSnapshot().authoritativePerformerAudio).toMatchObject({
+    livePhase: 'error',
+    canStartLive: true,
+  });
 });
 
 test('a local input that does not stop is not started twice', async () => {
