@@ -433,6 +433,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       // A stage that has frozen while it rested has had nobody watching it.
       native.scheduleSteadyStatePublishWatchdog('live request');
     },
+    withdrawSourceLiveTransition: lifecycle.withdrawSourceLiveTransition,
   });
   const debug = createOutputDebugRuntime({
     ...options,

@@ -152,6 +152,35 @@ test('a show goes from its first configuration to a live program, past a stage t
   expect(stages.filter((window) => !window.isDestroyed())).toEqual([]);
 });
 
+test.each<[string, object]>([
+  [
+    'the operator stops it',
+    { type: 'output-authoritative-command', payload: { commandType: 'live-input:stop', requestId: 2 } },
+  ],
+  [
+    'the main window begins anew',
+    {
+      type: 'output-authoritative-bootstrap',
+      payload: { ...authoritative, liveInput: { desiredActive: false } },
+    },
+  ],
+])('a show that was to go live rests again when %s before its stage has answered', async (_, message) => {
+  const { controller, stages, configure, phases, receipt } = setUp();
+  await configure(authoritative);
+  await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
+  const bootstrap = { ...authoritative, liveInput: { desiredActive: true } };
+  controller.postHelperSourceMessage({ type: 'output-authoritative-bootstrap', payload: bootstrap });
+  const [stage] = stages as [PlayedStage];
+  await until(() => expect(stage.heard.at(-1)?.type).toBe('output-authoritative-bootstrap'));
+  stage.say('stage-bootstrap-ack', { bootstrapEpoch: 1 });
+  stage.showFrame(1);
+  await until(() => expect(phases().at(-1)).toBe('transitioning-live'));
+  controller.postHelperSourceMessage(message);
+  stage.showFrame(2);
+  await until(() => expect(phases().at(-1)).toBe('ready'));
+  await controller.dispose();
+});
+
 test('of a burst only the newest configuration reaches the stage, and an identical one costs nothing', async () => {
   const { stages, configure, receipt } = setUp();
   const presets = ['1080p', '1440p', '2160p', 'dci4k', '720p'];

@@ -49,6 +49,8 @@ export interface OutputLifecycleState {
   subscribeUpdateWorkSafe(listener: (safe: boolean) => void): () => void;
   /** The source asks the stage to go live: by a bootstrap, or by a command with a request id. */
   beginSourceLiveTransition(requestId: unknown, options?: { readonly bootstrap?: boolean }): void;
+  /** The source doesn't ask for that any more, and the stage may never have heard of it. */
+  withdrawSourceLiveTransition(): void;
   /** Ends that transition once the stage has answered it. */
   settleSourceLiveTransition(status: LiveAnswer | null): void;
   beginConfigApply(): void;
@@ -117,6 +119,10 @@ export function createOutputLifecycleStateRuntime({
       // No answer ever reaches an id that is none: only the next live bootstrap ends that.
       else if (isPositiveProtocolInteger(requestId)) liveTarget = Math.max(liveTarget ?? 0, requestId);
       else liveTarget = Number.POSITIVE_INFINITY;
+      publishSafety();
+    },
+    withdrawSourceLiveTransition() {
+      liveTarget = null;
       publishSafety();
     },
     settleSourceLiveTransition(status) {

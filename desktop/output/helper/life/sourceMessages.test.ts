@@ -8,6 +8,7 @@ test('nothing overtakes a live start that waits, and it waits only for the page 
   const messages = createSourceMessages({
     deliver: (message) => delivered.push(message),
     beginSourceLiveTransition: (requestId, { bootstrap } = {}) => transitions.push([requestId, bootstrap]),
+    withdrawSourceLiveTransition: () => transitions.push('withdrawn'),
     runUnsafeOutputWork: (work, context) =>
       new Promise((resolve, reject) => {
         const open = () => (context?.isCurrent?.() ? resolve(work()) : reject(new Error('Not wanted.')));

@@ -4,16 +4,18 @@ import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
 import type { OutputLifecycleState } from './orchestrationState';
 import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
-const LIVE_START = 'live-input:start';
+const LIVE_COMMANDS: readonly unknown[] = ['live-input:start', 'live-input:stop'];
 
-/** The live input that a message brings about, if it does. */
-function readLiveStart(message: unknown): { requestId: unknown; bootstrap: boolean } | null {
+/** Whether a message wants the show live or at rest; null when it says neither. */
+function readLiveWish(message: unknown) {
   if (!isRecord(message) || !isRecord(message.payload)) return null;
   const { liveInput, commandType, requestId } = message.payload;
   const bootstrap = message.type === OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE;
-  const startsLive =
-    commandType === LIVE_START || (bootstrap && isRecord(liveInput) && liveInput.desiredActive === true);
-  return startsLive ? { requestId, bootstrap } : null;
+  if (!bootstrap && !LIVE_COMMANDS.includes(commandType)) return null;
+  const isLive = bootstrap
+    ? isRecord(liveInput) && liveInput.desiredActive === true
+    : commandType === LIVE_COMMANDS[0];
+  return { isLive, requestId, bootstrap };
 }
 
 /** Passes on what the main window says. Going live waits for permission, and nothing said later overtakes it. */
@@ -27,10 +29,12 @@ export function createSourceMessages({
   deliver,
   runUnsafeOutputWork,
   beginSourceLiveTransition,
+  withdrawSourceLiveTransition,
 }: {
   deliver(message: unknown): void;
   runUnsafeOutputWork: RunUnsafeOutputWork;
   beginSourceLiveTransition: OutputLifecycleState['beginSourceLiveTransition'];
+  withdrawSourceLiveTransition: OutputLifecycleState['withdrawSourceLiveTransition'];
 }): SourceMessages {
   const queue = createSerialWorkQueue();
   let waiting = 0;
@@ -41,19 +45,20 @@ export function createSourceMessages({
       source++;
     },
     post(message) {
-      const start = readLiveStart(message);
-      if (!start && waiting === 0) return deliver(message);
-      const own = source;
-      const isCurrent = () => source === own;
-      const startLive = () => {
-        beginSourceLiveTransition(start!.requestId, start!);
+      const wish = readLiveWish(message);
+      const pass = () => {
+        if (wish?.isLive) beginSourceLiveTransition(wish.requestId, wish);
+        else if (wish) withdrawSourceLiveTransition();
         deliver(message);
       };
+      if (!wish?.isLive && waiting === 0) return pass();
+      const own = source;
+      const isCurrent = () => source === own;
       waiting++;
       queue
         .enqueue(() => {
           if (!isCurrent()) return;
-          return start ? runUnsafeOutputWork(startLive, { isCurrent }) : deliver(message);
+          return wish?.isLive ? runUnsafeOutputWork(pass, { isCurrent }) : pass();
         })
         // Only a main process that is gone refuses for good.
         .catch(() => {})
