@@ -266,14 +266,15 @@ test('the stage hears through its helper, whose end makes room', async () => {
     sendHelperMessage: (data) => runtime.handleHelperMessage(child, data),
     invokeHelperParentCommand: (payload) => runtime.handleHelperRequest(child, payload),
   });
+  // Nothing can be left out before the helper has told its own processes, so a list waits for that.
+  const listed = local.ask('list');
   runtime.attachHelper(child, (message) => {
     helper.handleMessage((message as MessageToOutputHelper & { data: string }).data);
     return true;
   });
   owner = 'stage';
   const stage = openPage(stageRegistry);
-  // Nothing can be left out before the helper has told its own processes, so the list waits for that.
-  expect(await stage.ask('list')).toMatchObject({ available: true });
+  expect(await listed).toMatchObject({ available: true });
   const grant = await stage.capture(1);
   expect(await local.ask('start', grant)).toBe('unauthorized-host');
   expect(await stage.ask('stop', grant)).toBeUndefined();

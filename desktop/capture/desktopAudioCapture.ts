@@ -45,6 +45,7 @@ export function createDesktopAudioCaptureRuntime({
     platform,
     mainPid: process.pid,
     async readOwnedProcesses() {
+      await waitForHelpers();
       const { complete, pids } = helpers.readOwnedProcesses();
       const own = (await app.getProcesses()).map(({ pid }) => pid);
       return { complete, pids: [...own, ...pids] };
@@ -110,7 +111,6 @@ export function createDesktopAudioCaptureRuntime({
     const refuse = (reason: string) => ({ available: false, reason, applications: [] });
     if (!enabled) return refuse('qualification-pending');
     if (platform !== 'darwin' && platform !== 'win32') return refuse('unsupported');
-    await waitForHelpers();
     const answer = await discovery.discover();
     const { available, reason } = isRecord(answer) ? answer : {};
     return available === true ? catalog.refresh(discovery.readContext()) : refuse(String(reason));
