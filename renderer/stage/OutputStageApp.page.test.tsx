@@ -108,6 +108,24 @@ test('the main window leads the stage: its picture, its microphone, and again af
   expect(status()!.canonicalLive.settled).toBe(true);
 }, 300_000);
 
+test('a lost GPU takes the picture away only for a moment', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { bootstrap, element, look, status } = openStage();
+  bootstrap();
+  await until(() => status()?.authoritativeReady);
+  const canvas = element.querySelector('canvas')!;
+  const renderer = _roots.get(canvas)!.store.getState().gl as unknown as WebGPURenderer;
+  (renderer.backend as unknown as { device: GPUDevice }).device.destroy();
+  // The library keeps quiet about a device that the page itself gave up.
+  renderer.onDeviceLost({ api: 'WebGPU', message: 'gone', reason: null, originalEvent: {} } as never);
+  await until(() => {
+    const next = element.querySelector('canvas');
+    return next && next !== canvas && _roots.get(next)?.store.getState().gl;
+  });
+  await until(async () => (await look()).some((value, index) => index % 4 !== 3 && value > 20));
+  vi.restoreAllMocks();
+}, 300_000);
+
 test('where a window does not hand on what WebGPU draws, frames go over another canvas, and one may fail', async () => {
   const { bootstrap, element, reports, status } = openStage({ platform: 'win32' });
   bootstrap();

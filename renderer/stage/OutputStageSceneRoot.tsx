@@ -48,6 +48,8 @@ export function OutputStageSceneRoot({
   readonly onRendererFailure: (error: unknown, context: StageFailureContext) => void;
 }) {
   const [lacksWebGpu, setLacksWebGpu] = useState(false);
+  /** Nobody is here to be asked: whenever the GPU is lost, another renderer takes over. */
+  const [lossCount, setLossCount] = useState(0);
   const { controlsRef, liveControlSignalRef } = session;
   const authorityRole = view.authoritativeRuntimeActive
     ? AUDIO_FEATURE_AUTHORITY_ROLES.localProducer
@@ -59,7 +61,7 @@ export function OutputStageSceneRoot({
     registerStructureExportSampleReader: session.registerStructureExportSampleReader,
   });
 
-  const canvasKey = `stage-${forceWebGLRenderer ? 'webgl' : 'webgpu'}-${view.visualizationMethod}`;
+  const canvasKey = `stage-${forceWebGLRenderer ? 'webgl' : 'webgpu'}-${view.visualizationMethod}-${lossCount}`;
   const hasCompositor = onOutputCompositorFrame !== null;
   return (
     <div className="stage" data-testid="output-stage-root">
@@ -93,9 +95,10 @@ export function OutputStageSceneRoot({
             onFrameState={session.handleStageFrameState}
             onOutputCompositorFrame={onOutputCompositorFrame}
             onPerformanceHudSnapshotChange={session.handlePerformanceHudSnapshotChange}
-            onRuntimeFailure={(error, loss) =>
-              callSafely(onRendererFailure, error, { ...loss, surface: 'stage' })
-            }
+            onRuntimeFailure={(error, loss) => {
+              callSafely(onRendererFailure, error, { ...loss, surface: 'stage' });
+              setLossCount((count) => count + 1);
+            }}
             onStageRender={session.reportStageRender}
             outputCompositorFrameTransfer={hasCompositor}
             outputMode="opaque"
