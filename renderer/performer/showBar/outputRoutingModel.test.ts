@@ -109,9 +109,10 @@ test('the bar tells first what the audience would notice, and offers no second s
   );
   expect(notice(broken, {}, { inputMissing: true })).toBe('Audio processing stopped: retry-input');
   expect(notice({ ...broken, active: true }, {})).toBe('Audio processing stopped: undefined');
-  expect(notice({}, {}, { inputMissing: true, inputWaiting: true })).toBe(
-    'Reconnecting to Mixer…: undefined',
-  );
+  for (const status of [{}, { ...broken, active: true }])
+    expect(notice(status, {}, { inputMissing: true, inputWaiting: true })).toBe(
+      'Reconnecting to Mixer…: undefined',
+    );
   expect(notice({}, {}, { inputMissing: true })).toBe("Mixer isn't connected: choose-input");
   expect(notice({}, {})).toBeNull();
 });

@@ -35,7 +35,8 @@ export function resolveShowBarNotice({
     const action = { id: 'restart-output', label: 'Restart output' } as const;
     return say(`output:${output.lamp}`, `${output.title} output ${what}`, action);
   }
-  if (status.phase === 'error') {
+  // While a program that has quit is waited for, nothing is analysed: that is no failure of its own.
+  if (status.phase === 'error' && !inputWaiting) {
     // On air, trying again would mean to end the show first.
     const canRetry = !status.active && status.errorCode !== 'permission-denied';
     const action = canRetry ? ({ id: 'retry-input', label: 'Retry' } as const) : null;
