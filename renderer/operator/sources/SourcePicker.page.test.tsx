@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { getAudioSession } from '../../audio/getAudioSession';
 import { AudioRuntimeProvider } from '../../audio/runtime/AudioRuntimeProvider';
 import { createNoise, createWaveFile } from '../../audio/testing/waveFile';
 import { mount, remount } from '../../mount.fixture';
@@ -38,6 +39,8 @@ const dock = (loadDemo: () => Promise<File>, chrome: ChromeVisibility) => (
 
 async function openDock(loadDemo = async () => waveFile('demo.wav')) {
   const setChromeHold = vi.fn();
+  // The page's sound is still fading out after the test before.
+  await getAudioSession().dispose();
   const element = await mount(dock(loadDemo, { chromeHidden: false, setChromeHold }));
   actEnvironment(false);
   const hideChrome = () => remount(element, dock(loadDemo, { chromeHidden: true, setChromeHold }));
@@ -115,6 +118,17 @@ test('dropped files play, and keys and pointer find their way through them', asy
   await hideChrome();
   expect(button('Pause').elements()).toEqual([]);
   await expect.element(timeline()).toBeVisible();
+});
+
+test('the dock stays small from one song to the next', async () => {
+  const { setChromeHold, hideChrome } = await openDock();
+  drag('drop', [createWaveFile(createNoise(8000), 8000, 'short.wav'), waveFile('next.wav')]);
+  await expect.element(button('Pause')).toBeVisible();
+  await hideChrome();
+  setChromeHold.mockClear();
+  await expect.element(timeline()).toHaveAttribute('max', '20');
+  await expect.poll(() => (timeline().element() as HTMLInputElement).valueAsNumber).toBeGreaterThan(0.1);
+  expect(setChromeHold).not.toHaveBeenCalledWith(true);
 });
 
 test('a pointer that leaves the window by way of the dock holds nothing back', async () => {

@@ -19,6 +19,7 @@ import { markSourcesOpened, readSourcesOpened } from './sourcesOpened';
 import { useAppPlaybackVolume } from './useAppPlaybackVolume';
 import { useDockPresence } from './useDockPresence';
 import { useLevelMeters } from './useLevelMeters';
+import { useOngoingPlayback } from './useOngoingPlayback';
 import { useSourceShortcuts } from './useSourceShortcuts';
 
 export { SOURCE_PICKER_CSS };
@@ -41,6 +42,7 @@ export function SourcePicker() {
 
   const { sourceSession, isLiveInputActive, isAudioLoaded, isPlaying, liveInputSelection } = runtime;
   const { refreshNativeSources, selectedLiveInputDeviceKind } = runtime;
+  const isPlaybackOngoing = useOngoingPlayback(isPlaying);
   const isSheetOpen = view !== null;
   const host = runtime.platform === 'desktop' ? 'desktop' : 'web';
   const platform = resolveSetupGuidePlatform();
@@ -82,7 +84,7 @@ export function SourcePicker() {
   });
   const isCollapsible = isSourcePillCollapsible({
     pill,
-    isPlaying,
+    isPlaying: isPlaybackOngoing,
     notice,
     sheetOpen: isSheetOpen,
     holding: isPresent || isVolumeOpen,
