@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { getAudioSession } from '../../audio/getAudioSession';
 import { AudioRuntimeProvider } from '../../audio/runtime/AudioRuntimeProvider';
+import type { NativeAudioCapture } from '../../audio/runtime/nativeSources';
 import { createNoise, createWaveFile } from '../../audio/testing/waveFile';
 import { mount, remount } from '../../mount.fixture';
 import { type ChromeVisibility, ChromeVisibilityContext } from '../../page/chromeVisibility';
@@ -27,9 +28,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const dock = (loadDemo: () => Promise<File>, chrome: ChromeVisibility) => (
+const dock = (loadDemo: () => Promise<File>, chrome: ChromeVisibility, capture?: NativeAudioCapture) => (
   <ControlsStoreProvider store={store}>
-    <AudioRuntimeProvider demoAudioFileLoader={loadDemo}>
+    <AudioRuntimeProvider demoAudioFileLoader={loadDemo} nativeAudioCapture={capture}>
       <ChromeVisibilityContext value={chrome}>
         <SourcePicker />
       </ChromeVisibilityContext>
@@ -37,11 +38,11 @@ const dock = (loadDemo: () => Promise<File>, chrome: ChromeVisibility) => (
   </ControlsStoreProvider>
 );
 
-async function openDock(loadDemo = async () => waveFile('demo.wav')) {
+async function openDock(loadDemo = async () => waveFile('demo.wav'), capture?: NativeAudioCapture) {
   const setChromeHold = vi.fn();
   // The page's sound is still fading out after the test before.
   await getAudioSession().dispose();
-  const element = await mount(dock(loadDemo, { chromeHidden: false, setChromeHold }));
+  const element = await mount(dock(loadDemo, { chromeHidden: false, setChromeHold }, capture));
   actEnvironment(false);
   const hideChrome = () => remount(element, dock(loadDemo, { chromeHidden: true, setChromeHold }));
   return { setChromeHold, hideChrome };
@@ -129,6 +130,20 @@ test('the dock stays small from one song to the next', async () => {
   await expect.element(timeline()).toHaveAttribute('max', '20');
   await expect.poll(() => (timeline().element() as HTMLInputElement).valueAsNumber).toBeGreaterThan(0.1);
   expect(setChromeHold).not.toHaveBeenCalledWith(true);
+});
+
+test('a program that has quit is missed only until a song plays', async () => {
+  const identity = { platform: 'darwin', executablePath: '/Applications/Player', bundleId: null };
+  const preference = { version: 2, type: 'application', label: 'Player', identity };
+  localStorage.setItem('tessel.audio.inputPreference.v2', JSON.stringify(preference));
+  const list = async () => ({ available: true, applications: [], reason: null });
+  const { setChromeHold } = await openDock(undefined, { list });
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(page.getByRole('status')).toHaveTextContent("Player isn't running.");
+  drag('drop', [waveFile('a.wav')]);
+  await expect.element(button('Pause')).toBeVisible();
+  await expect.element(page.getByRole('status')).not.toBeInTheDocument();
+  await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
 });
 
 test('a pointer that leaves the window by way of the dock holds nothing back', async () => {

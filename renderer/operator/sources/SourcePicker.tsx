@@ -72,7 +72,9 @@ export function SourcePicker() {
     lastSourceKind: runtime.lastSourceKind,
     silent: silent || runtime.liveInputWaiting,
   });
-  const notice = resolveDockNotice(isSheetOpen, runtime.nativeSelectionIssue, isLiveInputActive, {
+  // Nobody who hears a song misses the program that they listened to another time.
+  const isHeard = isLiveInputActive || isPlaybackOngoing;
+  const notice = resolveDockNotice(isSheetOpen, runtime.nativeSelectionIssue, isHeard, {
     ...source,
     liveErrorCode: runtime.liveInputErrorCode,
     silent,
