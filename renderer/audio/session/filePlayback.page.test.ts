@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createDeferred } from '#engine';
 import { findDifferences, joinBlocks, openSoundCheck } from '../testing/soundCheck';
 import { createNoise, createWaveFile } from '../testing/waveFile';
 
@@ -138,11 +139,17 @@ describe('at 48000 Hz', () => {
 
   test('a reset forgets the loads before it, and keeps those after it', async () => {
     const { session } = check;
-    const [old, next] = [20, 0.4].map((seconds) =>
+    const [old, next] = [0.2, 0.4].map((seconds) =>
       URL.createObjectURL(createWaveFile(createNoise(48000 * seconds), 48000)),
+    );
+    const disk = createDeferred<void>();
+    const { fetch } = globalThis;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce((address) =>
+      disk.promise.then(() => fetch(address)),
     );
     const late = session.loadAudio(old!);
     await Promise.all([session.dispose(), session.dispose()]);
+    disk.resolve();
     expect(await session.loadAudio(next!)).toBe(true);
     expect([await late, session.getTransportState().durationSeconds]).toEqual([false, 0.4]);
   });
