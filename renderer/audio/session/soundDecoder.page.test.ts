@@ -80,9 +80,10 @@ test('what was prepared is decoded once, and never two at a time', async () => {
 
 test('a file too long to be decoded is read while it plays', async () => {
   vi.spyOn(navigator as Navigator & { deviceMemory: number }, 'deviceMemory', 'get').mockReturnValue(0.001);
-  const { decoder, decode } = openDecoder();
+  const readWhole = vi.spyOn(Response.prototype, 'arrayBuffer');
+  const { decoder } = openDecoder();
   const sound = await decoder.read(addressOf(createWaveFile(createNoise(48000 * 10), 48000)), always);
   expect(sound!.element!.duration).toBeCloseTo(10);
-  expect(decode).not.toHaveBeenCalled();
+  expect(readWhole).not.toHaveBeenCalled();
   vi.restoreAllMocks();
 });

@@ -11,11 +11,12 @@ const HARMLESS_FILE_BYTES = 2 ** 20;
 const CHANNELS = 2;
 /** Decoding holds the sound several times over for a moment. */
 const MEMORY_SHARE = 1 / 4;
+/** More is of no use: the platform doesn't decode what would fill it. */
 const USUAL_MEMORY_GIB = 8;
 
 function readMemoryBudgetBytes(): number {
   const { deviceMemory = USUAL_MEMORY_GIB } = navigator as Navigator & { deviceMemory?: number };
-  return deviceMemory * 2 ** 30 * MEMORY_SHARE;
+  return Math.min(deviceMemory, USUAL_MEMORY_GIB) * 2 ** 30 * MEMORY_SHARE;
 }
 
 /** The file's sound as the platform reads it from its head; null when that can't. */
@@ -52,16 +53,21 @@ export function createSoundDecoder({
   async function open(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`Failed to load audio: ${response.status}`);
-    const bytes = await response.arrayBuffer();
-    if (!isWanted()) return null;
-    if (bytes.byteLength > HARMLESS_FILE_BYTES) {
+    // Looked at before it is read: a page can't hold a mix of some gigabytes.
+    const fileBytes = Number(response.headers.get('content-length'));
+    if (fileBytes > HARMLESS_FILE_BYTES) {
       const element = await openElement(address);
       const seconds = normalizeDuration(element?.duration);
       const decodedBytes = seconds * readSampleRate() * CHANNELS * Float32Array.BYTES_PER_ELEMENT;
-      if (element && decodedBytes > readMemoryBudgetBytes()) return { buffer: null, element };
+      if (element && fileBytes + decodedBytes > readMemoryBudgetBytes()) {
+        await response.body?.cancel();
+        return { buffer: null, element };
+      }
       element?.removeAttribute('src');
-      if (!isWanted()) return null;
     }
+    if (!isWanted()) return null;
+    const bytes = await response.arrayBuffer();
+    if (!isWanted()) return null;
     return { buffer: await decode(isAiffFile(bytes) ? convertAiffToWave(bytes) : bytes), element: null };
   }
 
