@@ -19,7 +19,7 @@ export function createFilePlaylist({
 }: {
   readonly core: AudioRuntimeCore;
   readonly scrubbing: Scrubbing;
-  readonly leaveLiveInput: () => void;
+  readonly leaveLiveInput: (options?: { readonly recordUndo: boolean }) => void;
 }) {
   const { session } = core;
   let fileLoads = 0;
@@ -58,7 +58,8 @@ export function createFilePlaylist({
       // What is heard or rests goes on until it is sure that the next file can be played.
       if (isAudioLoaded || isLiveInputActive) await session.prepareAudio(address);
       if (isOvertaken()) return 'overtaken';
-      if (session.getStatus().isLiveInputActive) void session.stopLiveInputStream();
+      // One that runs, one that is still starting, and what is said of one that has failed.
+      leaveLiveInput({ recordUndo: false });
       // Whoever pressed "Play" meanwhile is heard too.
       isAskedToPlay = !wasPlaying && session.getStatus().isPlaying;
       core.update({ fileName: file.name });
