@@ -75,6 +75,30 @@ test('a sheet that takes the focus by itself gives it back, too', async () => {
   await expect.poll(focused).toBe('Open search');
 });
 
+function Bar() {
+  const rootRef = useRef<HTMLDivElement>(null);
+  const [sheet, setSheet] = useState<string | null>(null);
+  useDismiss(rootRef, { isOpen: sheet !== null, subject: sheet, onDismiss: () => setSheet(null) });
+  return (
+    <div ref={rootRef}>
+      {sheet && <Eager key={sheet} />}
+      {['input', 'output'].map((name) => (
+        <button key={name} onClick={() => setSheet(name)} type="button">{`Open ${name}`}</button>
+      ))}
+    </div>
+  );
+}
+
+test('where one sheet takes the place of another, the focus returns to the button of the last', async () => {
+  mount(<Bar />);
+  for (const name of ['Open input', 'Open output']) {
+    await page.getByText(name).click();
+    await expect.poll(() => document.activeElement?.tagName).toBe('INPUT');
+  }
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('Open output');
+});
+
 test('a click outside closes a sheet, and a click inside does not', async () => {
   mount(<Sheet name="news" />);
   await page.getByText('Open news').click();

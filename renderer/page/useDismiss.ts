@@ -3,6 +3,8 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 /** Something that people open and close again: a sheet, a sidebar, a dialog. */
 export interface DismissOptions {
   readonly isOpen: boolean;
+  /** Names what is open where one thing may take another's place: the focus then returns to the opener of the last. */
+  readonly subject?: string | null;
   readonly onDismiss: () => void;
   /** A click outside of the root closes it. True by default. */
   readonly closesOutside?: boolean;
@@ -44,16 +46,17 @@ function holdTab(event: KeyboardEvent, root: HTMLElement): void {
  */
 export function useDismiss(
   rootRef: RefObject<HTMLElement | null>,
-  { isOpen, onDismiss, closesOutside = true, ownLayers, isModal = false, openerRef }: DismissOptions,
+  { isOpen, subject, onDismiss, closesOutside = true, ownLayers, isModal = false, openerRef }: DismissOptions,
 ): void {
   const latest = useRef(onDismiss);
   latest.current = onDismiss;
   const before = useRef<Element | null>(null);
 
   // Earlier than any effect of what has opened, which may take the focus by itself.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another subject has another opener
   useLayoutEffect(() => {
     if (isOpen) before.current = document.activeElement;
-  }, [isOpen]);
+  }, [isOpen, subject]);
 
   useEffect(() => {
     if (!isOpen) return;

@@ -148,6 +148,7 @@ export function PerformerShowBar({
   }, [setArmed]);
   useDismiss(dockRef, {
     isOpen: openSheet !== null || stopArmed,
+    subject: openSheet,
     onDismiss: dismiss,
     ownLayers: '[data-show-layer]',
   });
