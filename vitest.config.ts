@@ -38,6 +38,7 @@ export default defineConfig({
         optimizeDeps: {
           include: [
             '@react-three/fiber',
+            '@sentry/browser',
             'react',
             'react-dom/client',
             'react/jsx-dev-runtime',

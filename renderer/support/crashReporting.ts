@@ -7,18 +7,23 @@ import {
 
 export type CrashReportSurface = 'operator' | 'stage';
 
-let client: BrowserClient | undefined;
+/** Loads while the page starts; what fails meanwhile waits for it. */
+let client: Promise<BrowserClient | undefined> = Promise.resolve(undefined);
 
 /**
  * Watches the page for errors, where the build names a server for them. The page sends none by itself: they go to the
  * process that opened it, which takes out what is private.
  */
-export async function initializeRendererCrashReporting(surface: CrashReportSurface): Promise<void> {
+export function initializeRendererCrashReporting(surface: CrashReportSurface): void {
+  client = createClient(surface);
+}
+
+async function createClient(surface: CrashReportSurface): Promise<BrowserClient | undefined> {
   const { crashReportEndpoint: dsn } = resolveDesktopPublicConfig({ env: {}, isPackaged: true });
-  if (!dsn) return;
+  if (!dsn) return undefined;
   try {
     const { createTransport, init } = await import('@sentry/browser');
-    client = init({
+    return init({
       dsn,
       dataCollection: createDesktopCrashReportDataCollection(),
       sendClientReports: false,
@@ -32,15 +37,15 @@ export async function initializeRendererCrashReporting(surface: CrashReportSurfa
     }) as BrowserClient | undefined;
   } catch {
     console.error(`[Sentry] Initialization failed (${surface}); error reporting is unavailable.`);
+    return undefined;
   }
 }
 
 export function captureRendererException(error: unknown, { contexts, tags }: Hint = {}): void {
-  try {
-    client?.captureException(error, { captureContext: { contexts, tags } } as EventHint);
-  } catch {
+  client
+    .then((ready) => ready?.captureException(error, { captureContext: { contexts, tags } } as EventHint))
     // An error that can't be told must not become another one.
-  }
+    .catch(() => {});
 }
 
 /** For the boundary that catches what fails while a page is drawn. */
