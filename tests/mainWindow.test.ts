@@ -98,6 +98,24 @@ test('of quick changes to full screen and back the last one counts', async () =>
   await until('the window is itself again', async () => !(await isFullscreen()));
 });
 
+test('a maximised window is maximised again after full screen', async () => {
+  const session = await tessel.page.context().newCDPSession(tessel.page);
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  const becomes = (state: 'maximized' | 'normal') =>
+    until(`the window is ${state}`, async () => {
+      const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+      return bounds.windowState === state;
+    });
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+  await becomes('maximized');
+  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await until('the window fills the screen', isFullscreen);
+  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await becomes('maximized');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  await becomes('normal');
+});
+
 test('nothing of the browser shows through: its keys, its windows, its ways of loading', async () => {
   const { page } = tessel;
   const address = page.url();

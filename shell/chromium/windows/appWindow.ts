@@ -143,7 +143,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       attempt(({ session }) => session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0 })),
     );
   let whenStateIsSet = Promise.resolve();
-  /** The browser goes from one special state to another only by way of "normal", and the last one asked for counts. */
+  /** One after the other, and the last one asked for counts. */
   const setState = (...states: readonly WindowState[]) =>
     attempt(({ session, windowId }) => {
       const set = async () => {
@@ -176,8 +176,10 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     isFullScreen: () => wantsFullscreen,
     setFullScreen(fullscreen) {
       wantsFullscreen = fullscreen;
-      if (fullscreen) setState('normal', 'fullscreen');
-      else setState('normal');
+      if (!fullscreen) setState('normal');
+      // A minimised window has to come back first; a maximised one would forget that it was.
+      else if (isMinimized) setState('normal', 'fullscreen');
+      else setState('fullscreen');
     },
   };
   return {
