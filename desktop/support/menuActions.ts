@@ -42,7 +42,8 @@ export function createDesktopMenuActions({
     async onCapturePerformance() {
       try {
         const result = await capturePerformance();
-        if (result.status === 'saved') await shell.showItemInFolder(result.path);
+        // It is where people wanted it, whether or not a program can show them the folder.
+        if (result.status === 'saved') await shell.showItemInFolder(result.path).catch(() => {});
       } catch (error) {
         const message = readErrorMessage(error);
         support.recordEvent('diagnostics.capture_failed', { error: message });
