@@ -173,6 +173,12 @@ describe('the update notice', () => {
     await click('Later');
     await push({ ...OFFER, phase: 'available' });
     expect(panel()).not.toBeNull();
+
+    const again = { ...OFFER, phase: 'downloading', installRecoveryRequired: true } as const;
+    await push(again);
+    await click('Later');
+    await push({ ...again, progress: { percent: 50, transferred: 1, total: 2, bytesPerSecond: 1 } });
+    expect(panel()).toBeNull();
   });
 
   test('always leads to an installer', async () => {

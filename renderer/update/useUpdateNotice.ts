@@ -28,7 +28,8 @@ export function useUpdateNotice() {
       if (!isMounted) return;
       setStatus(next);
       setLocalError(null);
-      if (next.phase === 'available' || next.installRecoveryRequired) setOpen(true);
+      // How far a download has come is no news: whoever has put the panel away keeps it away.
+      if (next.phase === 'available' || (next.installRecoveryRequired && !next.progress)) setOpen(true);
     };
     const unsubscribe = updates.subscribeStatus(receive);
     updates.getStatus().then(receive, () => {});
