@@ -181,6 +181,17 @@ describe('the update notice', () => {
     expect(panel()).toBeNull();
   });
 
+  test('keeps its offer in view while somebody looks whether it still stands', async () => {
+    await mount(<DesktopUpdateNotice />);
+    await push({ ...OFFER, phase: 'available' });
+    await push({ ...OFFER, phase: 'checking' });
+    expect(buttons()).toEqual(['Later', 'Download update']);
+    await push({ ...OFFER, phase: 'checking', canRestart: true });
+    expect(panel()).toHaveTextContent('Ready when');
+    expect(buttons()).toEqual(['Later', 'Restart to update']);
+    expect(control()).toHaveTextContent('Checking');
+  });
+
   test('always leads to an installer', async () => {
     await mount(<DesktopUpdateNotice />);
     const page = 'Open tessel.example/download in your browser to get the installer.';

@@ -35,6 +35,8 @@ export interface UpdatePanel {
 export const DOWNLOAD_UNAVAILABLE = 'download-unavailable';
 
 const OFFER_PHASES: readonly DesktopUpdatePhase[] = [
+  // What was found before stays on offer until the answer is there.
+  'checking',
   'available',
   'manual-only',
   'waiting-for-safe-output',
@@ -53,8 +55,13 @@ export function formatUpdateBuildLabel({ buildId, gitSha }: DesktopUpdateStatus)
   return gitSha.trim() ? `sha ${gitSha.trim().slice(0, 7)}` : null;
 }
 
-function describeOffer({ phase, canRestart, deliveryKind }: DesktopUpdateStatus): string {
-  if (phase === 'ready-to-install')
+/** An installer that is ready stays so during a check. */
+const isReady = ({ phase, canRestart }: DesktopUpdateStatus) =>
+  phase === 'ready-to-install' || (phase === 'checking' && canRestart);
+
+function describeOffer(status: DesktopUpdateStatus): string {
+  const { phase, canRestart, deliveryKind } = status;
+  if (isReady(status))
     return canRestart
       ? 'Ready when you are. Restart Tessel to install this update.'
       : "Stop your output when you're ready to restart and install.";
@@ -70,7 +77,7 @@ function describeOffer({ phase, canRestart, deliveryKind }: DesktopUpdateStatus)
 function choosePrimary(status: DesktopUpdateStatus): NonNullable<UpdatePanel['primary']> {
   const { phase, canCancel, canRestart, deliveryKind } = status;
   const isEnabled = phase !== 'verifying' && (phase !== 'waiting-for-safe-output' || canCancel);
-  if (phase === 'ready-to-install')
+  if (isReady(status))
     return { label: 'Restart to update', request: 'restartToUpdate', isEnabled: canRestart };
   if (canCancel) return { label: 'Cancel download', request: 'cancelDownload', isEnabled };
   return deliveryKind === 'native'
