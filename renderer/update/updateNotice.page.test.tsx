@@ -199,6 +199,10 @@ describe('the update notice', () => {
     await click('Download');
     expect(panel()).toHaveTextContent(page);
     expect(panel()).toHaveTextContent('Tessel 1.7.0');
+    await push({ ...OFFER, phase: 'available', deliveryKind: 'manual' });
+    updates.openManualDownload.mockRejectedValueOnce(new Error('The system found no program to open it.'));
+    await click('Download');
+    expect(panel()).toHaveTextContent(page);
     await push({ phase: 'error', installRecoveryRequired: true });
     expect(panel()).toHaveTextContent('Update didn’t finish');
     expect(buttons()).toEqual(['Dismiss', 'Retry', 'Download installer']);

@@ -58,6 +58,8 @@ export function useUpdateNotice() {
     setLocalError(ok ? null : DOWNLOAD_UNAVAILABLE);
   }
 
+  const downloadInstaller = () => request('installer', openInstaller);
+
   return {
     status,
     isOpen,
@@ -75,14 +77,15 @@ export function useUpdateNotice() {
         setOpen(next.phase === 'available' || next.phase === 'error' || next.installRecoveryRequired);
       });
     },
-    runPrimary: (name: PrimaryRequest) =>
-      request('primary', async () => {
-        if (name === 'openManualDownload') return openInstaller();
+    runPrimary(name: PrimaryRequest) {
+      if (name === 'openManualDownload') return downloadInstaller();
+      return request('primary', async () => {
         const answer = await updates![name]();
         // How a restart failed, the next status tells.
         if ('phase' in answer) setStatus(answer);
         setLocalError(null);
-      }),
-    downloadInstaller: () => request('installer', openInstaller),
+      });
+    },
+    downloadInstaller,
   };
 }
