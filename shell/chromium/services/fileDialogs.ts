@@ -87,7 +87,9 @@ export async function pickSavePathWithProgram(options: SaveOptions): Promise<str
     ({ name, extensions: endings }) =>
       `--file-filter=${name} | ${endings.map((ending) => `*.${ending}`).join(' ')}`,
   );
-  const args = ['--file-selection', '--save', `--title=${title}`, `--filename=${defaultName}`, ...patterns];
+  // Older ones replace a file without a question, unless they are told to ask.
+  const modes = ['--file-selection', '--save', '--confirm-overwrite'];
+  const args = [...modes, `--title=${title}`, `--filename=${defaultName}`, ...patterns];
   try {
     const { stdout } = await promisify(execFile)('zenity', args);
     return stdout.trim() || null;
