@@ -16,8 +16,9 @@ export interface DismissOptions {
   readonly openerRef?: RefObject<HTMLElement | null>;
 }
 
+/** Where Tab stops; of radio buttons only at the one that is chosen. */
 const FOCUSABLE =
-  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
+  'a[href], button:enabled, input:enabled:not([type="radio"]:not(:checked)), select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
 /** What is open now, the newest last: it closes first. */
 const opened: { dismiss: () => void }[] = [];
