@@ -39,18 +39,19 @@ export function useControlsContext(): ControlsStore {
 /** The store again, as far as components act on it; always the same record for the same store. */
 export const useControlsActions = (): ControlsActions => useControlsContext();
 
+/** A hand at a control. React puts a field back to its old value unless the new one shows before the event has ended. */
+const HAND_EVENTS: ReadonlySet<string | undefined> = new Set(['input', 'change', 'click', 'keydown']);
+
 /**
  * A subscription for what people see of the controls: it hears of the first change in a frame at once and of all later
- * ones together, in the next. Only a text that somebody is typing can't wait.
+ * ones together, in the next. Only what somebody is typing, pressing or dragging can't wait.
  */
-function followPerFrame({ subscribe, getSnapshot }: ControlsStore): ControlsStore['subscribe'] {
+function followPerFrame({ subscribe }: ControlsStore): ControlsStore['subscribe'] {
   return (listener) => {
     let frame = 0;
     let isDue = false;
-    let shownName = getSnapshot().presetName;
     const announce = () => {
       isDue = false;
-      shownName = getSnapshot().presetName;
       listener();
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {
@@ -59,7 +60,7 @@ function followPerFrame({ subscribe, getSnapshot }: ControlsStore): ControlsStor
       });
     };
     const unsubscribe = subscribe(() => {
-      if (frame === 0 || getSnapshot().presetName !== shownName) announce();
+      if (frame === 0 || HAND_EVENTS.has(window.event?.type)) announce();
       else isDue = true;
     });
     return () => {

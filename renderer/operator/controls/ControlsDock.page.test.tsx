@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
 import { mount } from '../../mount.fixture';
@@ -16,6 +16,7 @@ beforeEach(() => {
   pose = DEFAULT_CAMERA_POSE;
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   store.dispose();
   actEnvironment(true);
 });
@@ -88,6 +89,18 @@ test('every kind of control writes its own kind of value', async () => {
   expect(controls().volumeColor).toBe('#ff8800');
   await button('Reset all').click();
   expect(controls()).toMatchObject({ colorMode: 'spectral', renderQualityPreset: 'max-quality' });
+});
+
+test('every press on a slider or a switch counts, however slowly frames come', async () => {
+  await openSidebar();
+  await button(/^Volume/).click();
+  vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(1);
+  (page.getByRole('slider', { name: 'Max Samples slider' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowRight}');
+  expect(controls().raymarchSteps).toBe(73);
+  (page.getByRole('switch', { name: 'HUD' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('[Space][Space]');
+  expect(controls().performanceHudEnabled).toBe(false);
 });
 
 test('help opens for the keyboard at once, and Escape closes it before the sidebar', async () => {
