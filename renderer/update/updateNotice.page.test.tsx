@@ -192,6 +192,18 @@ describe('the update notice', () => {
     expect(control()).toHaveTextContent('Checking');
   });
 
+  test('asks nobody to stop an output while the application ends for its update', async () => {
+    await mount(<DesktopUpdateNotice />);
+    const ready = { ...OFFER, phase: 'ready-to-install' } as const;
+    await push({ ...OFFER, phase: 'available' });
+    await push({ ...ready, canRestart: true });
+    updates.restartToUpdate.mockResolvedValueOnce({ ok: true, reason: null, invoked: true });
+    await click('Restart to update');
+    await push(ready);
+    expect(panel()).toHaveTextContent('Ready when');
+    expect(panel()!.querySelector('button:last-child')).toBeDisabled();
+  });
+
   test('always leads to an installer', async () => {
     await mount(<DesktopUpdateNotice />);
     const page = 'Open tessel.example/download in your browser to get the installer.';

@@ -59,10 +59,11 @@ export function formatUpdateBuildLabel({ buildId, gitSha }: DesktopUpdateStatus)
 const isReady = ({ phase, canRestart }: DesktopUpdateStatus) =>
   phase === 'ready-to-install' || (phase === 'checking' && canRestart);
 
-function describeOffer(status: DesktopUpdateStatus): string {
+function describeOffer(status: DesktopUpdateStatus, pending: UpdateAction | null): string {
   const { phase, canRestart, deliveryKind } = status;
+  // Whoever has asked for the restart has nothing left to stop.
   if (isReady(status))
-    return canRestart
+    return canRestart || pending === 'primary'
       ? 'Ready when you are. Restart Tessel to install this update.'
       : "Stop your output when you're ready to restart and install.";
   if (phase === 'waiting-for-safe-output')
@@ -113,7 +114,7 @@ export function describeUpdates(
       eyebrow: 'Update available',
       title: `Tessel ${offer.version}`,
       paragraphs: [
-        lacksInstaller ? downloadPageText : describeOffer(status),
+        lacksInstaller ? downloadPageText : describeOffer(status, pending),
         ...(isRecovering
           ? ['The previous update didn’t finish. You can try again or download the installer.']
           : []),

@@ -81,6 +81,8 @@ export function useUpdateNotice() {
       if (name === 'openManualDownload') return downloadInstaller();
       return request('primary', async () => {
         const answer = await updates![name]();
+        // The application ends: this request is its last.
+        if ('ok' in answer && answer.ok) return new Promise<never>(() => {});
         // How a restart failed, the next status tells.
         if ('phase' in answer) setStatus(answer);
         setLocalError(null);
