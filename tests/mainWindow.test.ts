@@ -116,6 +116,16 @@ test('a maximised window is maximised again after full screen', async () => {
   await becomes('normal');
 });
 
+test('a window in full screen can be minimised', async () => {
+  const window = display.xdotool('getactivewindow');
+  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await until('the window fills the screen', isFullscreen);
+  display.xdotool('key', 'ctrl+m');
+  await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
+  await tessel.page.bringToFront();
+  await until('the window is itself again', async () => !(await isFullscreen()));
+});
+
 test('nothing of the browser shows through: its keys, its windows, its ways of loading', async () => {
   const { page } = tessel;
   const address = page.url();

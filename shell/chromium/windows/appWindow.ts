@@ -144,11 +144,17 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     );
   let whenStateIsSet = Promise.resolve();
   /** One after the other, and the last one asked for counts. */
-  const setState = (...states: readonly WindowState[]) =>
+  const setState = (wanted: WindowState) =>
     attempt(({ session, windowId }) => {
+      const put = (windowState: WindowState) =>
+        session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
       const set = async () => {
-        for (const windowState of states)
-          await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+        const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+        const held = bounds.windowState;
+        // Between full screen and the taskbar the browser goes only by way of "normal"; a maximised window must not,
+        // or it forgets that it was.
+        if (wanted !== 'normal' && wanted !== held && held !== 'maximized') await put('normal');
+        await put(wanted);
       };
       whenStateIsSet = whenStateIsSet.then(set, set);
       return whenStateIsSet;
@@ -176,10 +182,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     isFullScreen: () => wantsFullscreen,
     setFullScreen(fullscreen) {
       wantsFullscreen = fullscreen;
-      if (!fullscreen) setState('normal');
-      // A minimised window has to come back first; a maximised one would forget that it was.
-      else if (isMinimized) setState('normal', 'fullscreen');
-      else setState('fullscreen');
+      setState(fullscreen ? 'fullscreen' : 'normal');
     },
   };
   return {
