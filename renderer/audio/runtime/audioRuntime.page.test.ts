@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createDeferred } from '#engine';
-import { subscribeControlsCommand } from '../../state/controlsEvents';
+import {
+  dispatchControlsChange,
+  subscribeControlsChange,
+  subscribeControlsCommand,
+} from '../../state/controlsEvents';
 import { openSoundCheck } from '../testing/soundCheck';
 import { createNoise, createWaveFile } from '../testing/waveFile';
 import { type AudioRuntimeOptions, createAudioRuntime } from './audioRuntime';
@@ -342,6 +346,17 @@ describe('an input device', () => {
       acousticIntent: 'vocal',
       overrides: {},
     });
+  });
+
+  test('shows how it is tuned after all controls were reset', async () => {
+    open();
+    now().setLiveInputAcousticIntent('vocal');
+    const unsubscribe = subscribeControlsChange(({ detail }) =>
+      check.session.setLiveInputAnalysisSettings({ acousticIntent: detail.liveInputAcousticIntent }),
+    );
+    dispatchControlsChange({ liveInputAcousticIntent: 'ambient' });
+    unsubscribe();
+    await waitFor(() => now().liveInputAcousticIntent === 'ambient');
   });
 });
 

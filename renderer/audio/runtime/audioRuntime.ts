@@ -139,7 +139,8 @@ export function createAudioRuntime({
     if (nativeSources.isAvailable) addEventListener('focus', refreshNativeSources, { signal });
     const stops = [
       session.subscribeSource(core.refresh),
-      subscribeControlsChange(core.refresh),
+      // The picture hands the session its controls, and may hear of them later than this does.
+      subscribeControlsChange(() => queueMicrotask(core.refresh)),
       core.subscribe((state, previous) => {
         if (state.canSeek !== previous.canSeek || state.isScrubbing !== previous.isScrubbing)
           followPosition(state);
