@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchTessel, openTessel, type TesselApp, until } from './tesselApp';
+import { launchTessel, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 let display: VirtualDisplay;
@@ -7,6 +7,19 @@ let tessel: TesselApp;
 
 const isFullscreen = () =>
   tessel.page.evaluate(() => innerWidth === screen.width && innerHeight === screen.height);
+/** Settles when the window has told of its change, too: asked before, it would still be on its way. */
+const changeFullscreen = () =>
+  tessel.page.evaluate(async () => {
+    const { subscribeFullscreenState, toggleFullscreen } = desktopApi!.windowControls;
+    let stop = () => {};
+    await new Promise<void>((resolve) => {
+      // What the page knows, what it is told when it asks, the answer to the change, and the news of it.
+      let heard = 0;
+      stop = subscribeFullscreenState(() => void (++heard === 4 && resolve()));
+      toggleFullscreen();
+    });
+    stop();
+  });
 const isAsking = () => tessel.page.locator('tessel-shell').count();
 const windowCount = () => tessel.page.context().pages().length;
 
@@ -108,9 +121,9 @@ test('a maximised window is maximised again after full screen', async () => {
     });
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
   await becomes('maximized');
-  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await changeFullscreen();
   await until('the window fills the screen', isFullscreen);
-  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await changeFullscreen();
   await becomes('maximized');
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
   await becomes('normal');
@@ -118,7 +131,7 @@ test('a maximised window is maximised again after full screen', async () => {
 
 test('a window in full screen can be minimised', async () => {
   const window = display.xdotool('getactivewindow');
-  await tessel.page.evaluate(() => desktopApi!.windowControls.toggleFullscreen());
+  await changeFullscreen();
   await until('the window fills the screen', isFullscreen);
   display.xdotool('key', 'ctrl+m');
   await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
@@ -175,6 +188,33 @@ test('a second launch ends, and brings the first window to the front', async () 
   const second = launchTessel({ env: display.env, dataFolder: tessel.dataFolder });
   expect(await second.exited, second.output()).toBe(0);
   await until('the window is back', () => display.xdotool('getactivewindow') === window);
+});
+
+test('a window that comes back from the taskbar hears its keys at once', async () => {
+  // Nobody else looks into this one: a page that is looked at believes that it is always seen.
+  const { process, exited, dataFolder } = launchTessel({ env: display.env });
+  const first = display.xdotool('getactivewindow');
+  const window = await until('its window is there', () => {
+    const active = display.xdotool('getactivewindow');
+    return active === first ? null : active;
+  });
+  const size = () => /Geometry: (.*)/.exec(display.xdotool('getwindowgeometry', window))![1];
+  const pressUntil = (expected: string) =>
+    until(`the key "f" leads to ${expected}`, async () => {
+      display.xdotool('key', 'f');
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      return size() === expected;
+    });
+  await pressUntil('1440x900');
+  await pressUntil('1280x800');
+  display.xdotool('windowminimize', window);
+  await until('it is minimised', () => display.xdotool('getwindowfocus') !== window);
+  display.xdotool('windowactivate', window);
+  await until('it is back', () => display.xdotool('getwindowfocus') === window);
+  await pressUntil('1440x900');
+  process.kill('SIGTERM');
+  expect(await exited).toBe(0);
+  removeFolder(dataFolder);
 });
 
 test('on air, closing asks first, and only consent ends the show', async () => {

@@ -52,6 +52,8 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
 
   const live = context.createPage((event) => {
     if (event.kind !== 'view') return context.hear(event);
+    // A window that people take back from the taskbar would hear no key before they click into it.
+    if (isMinimized && event.isVisible && !fillsScreen) bringToFront();
     isMinimized = !event.isVisible;
     if (event.isFullscreen === isFullscreen) return;
     isFullscreen = wantsFullscreen = event.isFullscreen;
