@@ -7,6 +7,9 @@ const OPENERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
+/** Whatever runs that long shows what it was given: on plain desktops it is the browser itself, until people close it. */
+const REFUSAL_MS = 3000;
+
 /** Opens something with the program that the system has for it. */
 export function openOutside(target: string): Promise<void> {
   const [program, ...args] = OPENERS[process.platform] ?? ['xdg-open'];
@@ -17,6 +20,7 @@ export function openOutside(target: string): Promise<void> {
       if (code === 0) resolve();
       else reject(new Error(`The system found no program to open ${target}.`));
     });
+    setTimeout(resolve, REFUSAL_MS).unref();
     child.unref();
   });
 }
