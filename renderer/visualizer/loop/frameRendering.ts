@@ -18,9 +18,6 @@ import { publishPerformanceSnapshot } from './performanceFeeds';
 import type { FrameState } from './renderLoopProps';
 import { timeStage } from './stageTiming';
 
-/** Frames that are no further apart than this are a slow rhythm and no stall: the scene turns as fast as in a quick one. */
-const LONGEST_RHYTHM_SECONDS = 0.1;
-
 /** Draws a frame without any sound that may be shown. */
 export function renderFailClosed(context: LoopContext, frame: Frame): void {
   const { props, appliedControls } = context;
@@ -28,13 +25,7 @@ export function renderFailClosed(context: LoopContext, frame: Frame): void {
   hasNewTiming(context, diagnostics);
   govern(context, frame, false);
   timeStage(diagnostics, 'runtimeTickMs', () => {
-    instrument.failClosed({
-      status: clock.status,
-      time: clock.time,
-      deltaTime,
-      controls: appliedControls,
-      preserveElapsedTime: deltaTime <= LONGEST_RHYTHM_SECONDS,
-    });
+    instrument.failClosed({ status: clock.status, time: clock.time, deltaTime, controls: appliedControls });
     recordRuntime(diagnostics, instrument);
   });
   reportFrameState(context, frame, { featureFrame: { fieldState: 'idle' }, sceneSnapshot: null });
@@ -118,7 +109,6 @@ export function renderFeatureFrame(
       deltaTime,
       featureFrame: effectiveFrame,
       sceneSnapshot: externalFrame?.sceneSnapshot ?? null,
-      preserveElapsedTime: deltaTime <= LONGEST_RHYTHM_SECONDS,
     }),
   );
   publishRenderSnapshots(

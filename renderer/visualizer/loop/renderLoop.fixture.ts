@@ -64,8 +64,8 @@ export function createSurface(
     },
     failClosed: (frame: Parameters<RaymarchInstrument['failClosed']>[0]) =>
       failClosedRaymarchRuntime(runtimeState, frame),
-    move: ({ controls, deltaTime, featureFrame, ...options }: Parameters<RaymarchInstrument['move']>[0]) =>
-      updateSceneMotion(runtimeState, controls, deltaTime, featureFrame, options),
+    move: ({ controls, deltaTime, featureFrame }: Parameters<RaymarchInstrument['move']>[0]) =>
+      updateSceneMotion(runtimeState, controls, deltaTime, featureFrame),
     shouldBypassTemporalHistory: () => false,
     draw: ({ draw: drawNow }: { draw: () => void }) => drawNow(),
     renderScene: () => void drawings.push({ pixelRatio, steps: runtimeState.effectiveRaymarchSteps }),

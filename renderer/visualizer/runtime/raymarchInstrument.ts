@@ -72,14 +72,12 @@ export interface RaymarchInstrument {
     readonly time: number;
     readonly deltaTime: number;
     readonly controls: SceneMotionControls;
-    readonly preserveElapsedTime?: boolean;
   }): void;
   move(frame: {
     readonly controls: SceneMotionControls;
     readonly deltaTime: number;
     readonly featureFrame: RendererFeatureFrame | null;
     readonly sceneSnapshot?: SceneMotionSnapshot | null;
-    readonly preserveElapsedTime?: boolean;
   }): SceneMotionSnapshot | null;
   shouldBypassTemporalHistory(frame: {
     readonly featureFrame: RendererFeatureFrame | null;
@@ -215,14 +213,14 @@ export function createRaymarchInstrument({
         markedTemporalBypass: finalizeVisualIdle(postNodes),
       };
     },
-    failClosed({ controls, preserveElapsedTime = false, ...frame }) {
+    failClosed({ controls, ...frame }) {
       runtime.failClosed({ ...frame, runtimeState });
-      updateSceneMotion(runtimeState, controls, frame.deltaTime, null, { preserveElapsedTime });
+      updateSceneMotion(runtimeState, controls, frame.deltaTime, null);
     },
-    move: ({ controls, deltaTime, featureFrame, sceneSnapshot = null, preserveElapsedTime = false }) =>
+    move: ({ controls, deltaTime, featureFrame, sceneSnapshot = null }) =>
       sceneSnapshot
         ? applySceneSnapshot(runtimeState, sceneSnapshot)
-        : updateSceneMotion(runtimeState, controls, deltaTime, featureFrame, { preserveElapsedTime }),
+        : updateSceneMotion(runtimeState, controls, deltaTime, featureFrame),
     shouldBypassTemporalHistory: (frame) =>
       resolveTemporalHistoryPolicy({ ...frame, visualizationMethod: 'raymarch' }).shouldBypassHistory,
     configureOutput({ pipeline, postNodes, contentChanged, resumedFromVisualIdle, ...topology }) {

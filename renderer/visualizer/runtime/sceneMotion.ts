@@ -19,6 +19,8 @@ import {
 /** Positive control speeds turn the scene in the negative direction. */
 const SPIN_SCALE = -0.5;
 const LONGEST_STEP_SECONDS = 1 / 30;
+/** Frames that are no further apart than this are a slow rhythm and no stall: the scene turns as fast as in a quick one. */
+const LONGEST_RHYTHM_SECONDS = 0.1;
 const AT_REST = 0.0001;
 
 const SPIN = {
@@ -225,7 +227,7 @@ export function updateSceneMotion(
   controls: SceneMotionControls,
   deltaTime: number,
   featureFrame: RendererFeatureFrame | null,
-  { preserveElapsedTime = false } = {},
+  { preserveElapsedTime = deltaTime <= LONGEST_RHYTHM_SECONDS } = {},
 ): SceneMotionSnapshot | null {
   const elapsed = Number.isFinite(deltaTime) ? Math.max(0, deltaTime) : 0;
   const steps = preserveElapsedTime ? Math.max(1, Math.ceil(elapsed / LONGEST_STEP_SECONDS - 1e-9)) : 1;
