@@ -16,6 +16,16 @@ export const AUDIO_SOURCE_PHASES = Object.freeze({
 } as const);
 export type AudioSourcePhase = keyof typeof AUDIO_SOURCE_PHASES;
 
+const PHASES_OF_SOUND: ReadonlySet<AudioSourcePhase | undefined> = new Set([
+  'loading',
+  'ready',
+  'starting',
+  'active',
+]);
+
+/** Whether there is a sound, or one is about to begin. */
+export const isSoundUnderWay = (phase: AudioSourcePhase | undefined) => PHASES_OF_SOUND.has(phase);
+
 export const AUDIO_SOURCE_EVENTS = Object.freeze({
   select: 'select',
   fileLoadStarted: 'file-load-started',

@@ -5,6 +5,7 @@ import {
   CONTROL_SURFACES,
   DEFAULT_ACTIVE_CAMERA_POSE,
   hasFeatureFrameRenderAuthority,
+  isSoundUnderWay,
 } from '#engine';
 import { useLiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { type StructureExportSampleReader, useAudioFeatureRuntime } from '../../audio/useAudioFeatureRuntime';
@@ -36,9 +37,6 @@ import {
 } from './diagnosticToggleStatus';
 import { useListenerCamera } from './useListenerCamera';
 import './visualizerSceneRoot.css';
-
-const isSoundUnderWay = ({ status }: FrameState) =>
-  ['loading', 'ready', 'starting', 'active'].includes(status?.sourceSession?.phase ?? '');
 
 export interface VisualizerSceneRootProps {
   /** Shown with the rest of the interface: what chooses the sound. */
@@ -139,7 +137,8 @@ export function VisualizerSceneRoot({
     (state: FrameState) => {
       const hasAuthority = hasFeatureFrameRenderAuthority(state.featureFrame);
       // Between two tracks there is nothing to draw for a moment, but the camera stays where people have put it.
-      if (hasAuthority || !isSoundUnderWay(state)) setHasRenderAuthority(hasAuthority);
+      if (hasAuthority || !isSoundUnderWay(state.status?.sourceSession?.phase))
+        setHasRenderAuthority(hasAuthority);
       if (state.cameraPose) followLivePose(state.cameraPose);
       const applied = readAppliedDiagnosticControls(state);
       if (applied?.generation === generation) setAppliedState(applied);

@@ -1,4 +1,4 @@
-import type { AudioSourcePhase } from '#engine';
+import { isSoundUnderWay } from '#engine';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { sampleDisplayCadence } from './displayCadence';
 import type { FeatureSourceStatus } from './featureView';
@@ -12,14 +12,6 @@ import type { LoopContext } from './loopContext';
 import { isSceneGraphAttached } from './renderDecision';
 import { timeStage } from './stageTiming';
 
-/** Phases in which there is a sound, or one is about to begin: a drag along the timeline pauses it meanwhile. */
-const PHASES_OF_SOUND: ReadonlySet<AudioSourcePhase> = new Set([
-  'loading',
-  'ready',
-  'starting',
-  'active',
-  'paused',
-]);
 const LONGEST_GAP_MS = 1000;
 
 /** One turn of the loop: finds out whether anything needs drawing, and if so draws it. */
@@ -124,8 +116,8 @@ function mayKeepLastPicture(
   const phase = clock.status?.sourceSession?.phase;
   return (
     !isExternalConsumer &&
-    phase !== undefined &&
-    PHASES_OF_SOUND.has(phase) &&
+    // A drag along the timeline pauses the sound meanwhile.
+    (isSoundUnderWay(phase) || phase === 'paused') &&
     performance.now() - lastSoundShownAtMs < LONGEST_GAP_MS
   );
 }
