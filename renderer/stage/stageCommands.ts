@@ -169,9 +169,10 @@ export function createStageCommands({
     'controls:sync': syncStructuralControls,
     'controls:live-sync'({ controls }, request) {
       requests.begin(request);
+      const { boundaryMode } = controlsRef.current;
       mergeControls(controls);
-      // The cavity's walls are among them, and the analysis only hears of them so.
-      dispatchControlsChange(controlsRef.current);
+      // The picture reads the controls by itself. The analysis has to be told of the cavity's walls.
+      if (controlsRef.current.boundaryMode !== boundaryMode) dispatchControlsChange(controlsRef.current);
       view.apply({ controls });
       liveControls = { ...request, liveControlVersion: nextLiveControlVersion() };
       requestRender('authoritative-live-controls');
