@@ -91,6 +91,16 @@ function setUp() {
         configRevision: String(revision),
       });
     },
+    /** The main window leads a show, and its stage draws the first frame. */
+    async bringUpStage(liveInput: { desiredActive: boolean }) {
+      const payload = { ...authoritative, liveInput };
+      controller.postHelperSourceMessage({ type: 'output-authoritative-bootstrap', payload });
+      const [stage] = stages as [PlayedStage];
+      await until(() => expect(stage.heard.at(-1)?.type).toBe('output-authoritative-bootstrap'));
+      stage.say('stage-bootstrap-ack', { bootstrapEpoch: 1 });
+      stage.showFrame(1);
+      return stage;
+    },
     phases: () =>
       statuses
         .map(({ diagnostics }) => diagnostics?.runtime?.orchestrationPhase)
@@ -102,17 +112,12 @@ function setUp() {
 const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 30_000 });
 
 test('a show goes from its first configuration to a live program, past a stage that freezes at rest, to its end', async () => {
-  const { controller, statuses, stages, toSource, configure, phases, receipt } = setUp();
+  const { controller, statuses, stages, toSource, configure, bringUpStage, phases, receipt } = setUp();
   await expect(configure(authoritative)).resolves.toMatchObject({ state: 'accepted' });
   await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
   expect(phases()).toEqual(['idle', 'configuring', 'bootstrapping']);
 
-  const bootstrap = { ...authoritative, liveInput: { desiredActive: false } };
-  controller.postHelperSourceMessage({ type: 'output-authoritative-bootstrap', payload: bootstrap });
-  const [stage] = stages as [PlayedStage];
-  await until(() => expect(stage.heard.at(-1)?.type).toBe('output-authoritative-bootstrap'));
-  stage.say('stage-bootstrap-ack', { bootstrapEpoch: 1 });
-  stage.showFrame(1);
+  const stage = await bringUpStage({ desiredActive: false });
   await until(() => expect(phases().at(-1)).toBe('ready'));
 
   const payload = { commandType: 'live-input:start', requestId: 1 };
@@ -165,15 +170,10 @@ test.each<[string, object]>([
     },
   ],
 ])('a show that was to go live rests again when %s before its stage has answered', async (_, message) => {
-  const { controller, stages, configure, phases, receipt } = setUp();
+  const { controller, configure, bringUpStage, phases, receipt } = setUp();
   await configure(authoritative);
   await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
-  const bootstrap = { ...authoritative, liveInput: { desiredActive: true } };
-  controller.postHelperSourceMessage({ type: 'output-authoritative-bootstrap', payload: bootstrap });
-  const [stage] = stages as [PlayedStage];
-  await until(() => expect(stage.heard.at(-1)?.type).toBe('output-authoritative-bootstrap'));
-  stage.say('stage-bootstrap-ack', { bootstrapEpoch: 1 });
-  stage.showFrame(1);
+  const stage = await bringUpStage({ desiredActive: true });
   await until(() => expect(phases().at(-1)).toBe('transitioning-live'));
   controller.postHelperSourceMessage(message);
   stage.showFrame(2);

@@ -4,18 +4,21 @@ import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
 import type { OutputLifecycleState } from './orchestrationState';
 import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
-const LIVE_COMMANDS: readonly unknown[] = ['live-input:start', 'live-input:stop'];
+/** Whether the command wants the show live. */
+const LIVE_COMMANDS: ReadonlyMap<unknown, boolean> = new Map([
+  ['live-input:start', true],
+  ['live-input:stop', false],
+]);
 
 /** Whether a message wants the show live or at rest; null when it says neither. */
 function readLiveWish(message: unknown) {
   if (!isRecord(message) || !isRecord(message.payload)) return null;
   const { liveInput, commandType, requestId } = message.payload;
   const bootstrap = message.type === OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE;
-  if (!bootstrap && !LIVE_COMMANDS.includes(commandType)) return null;
   const isLive = bootstrap
     ? isRecord(liveInput) && liveInput.desiredActive === true
-    : commandType === LIVE_COMMANDS[0];
-  return { isLive, requestId, bootstrap };
+    : LIVE_COMMANDS.get(commandType);
+  return isLive === undefined ? null : { isLive, requestId, bootstrap };
 }
 
 /** Passes on what the main window says. Going live waits for permission, and nothing said later overtakes it. */
