@@ -162,9 +162,22 @@ function findCircles(graph) {
   return circles;
 }
 
-/** @returns {string[]} one line for each import that the plan forbids */
-export function checkImports(sources = listSources()) {
+/** Modules that an import can't tell apart on macOS and Windows, where the case of a name says nothing. */
+function findNamesakes(paths) {
+  const seen = new Map();
   const faults = [];
+  for (const path of paths) {
+    const name = path.replace(/\.\w+$/, '').toLowerCase();
+    const other = seen.get(name);
+    if (other) faults.push(`${other} and ${path} have one name on macOS and Windows.`);
+    seen.set(name, path);
+  }
+  return faults;
+}
+
+/** @returns {string[]} one line for each import that the plan forbids, and for names that differ only in case */
+export function checkImports(sources = listSources()) {
+  const faults = findNamesakes(sources.keys());
   const graph = new Map();
   const find = (file, specifier) => {
     const path = normalize(join(dirname(file), specifier.split('?')[0]));

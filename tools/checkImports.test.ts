@@ -40,3 +40,9 @@ test('what the plan allows passes, but no files that lean on each other', () => 
     'These files lean on each other: engine/a.ts, engine/b.ts, engine/c.ts.',
   ]);
 });
+
+test('two names that differ only in case are refused', () => {
+  expect(judge(['engine/Ring.tsx', 'react'], ['engine/ring.ts', 'react'])).toEqual([
+    'engine/Ring.tsx and engine/ring.ts have one name on macOS and Windows.',
+  ]);
+});

@@ -9,9 +9,9 @@ import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPr
 import { useDesktopOutputController } from '../performer/controller/useDesktopOutputController';
 import { AuthoritativePerformerAudioProvider } from '../performer/liveInput/AuthoritativePerformerAudioProvider';
 import { OperatorShell } from '../performer/shell/OperatorShell';
-import { openSupportReport } from '../support/openSupportReport';
 import { reportRendererFailure } from '../support/rendererFailures';
 import { SupportReportDialog } from '../support/SupportReportDialog';
+import { openSupportReport } from '../support/supportOpenEvent';
 import { DesktopUpdateNotice } from '../update/DesktopUpdateNotice';
 import { AppModeToggle } from './appMode/AppModeToggle';
 import { useAppMode } from './appMode/appModeContext';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { mount } from '../mount.fixture';
-import { SUPPORT_OPEN_EVENT } from './openSupportReport';
 import { SupportReportDialog } from './SupportReportDialog';
+import { SUPPORT_OPEN_EVENT } from './supportOpenEvent';
 
 test('the keyboard stays in a report, also before the kind that is chosen', async () => {
   await mount(

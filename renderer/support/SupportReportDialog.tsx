@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { SupportAppMode, SupportReportCategory, SupportReportKind } from '#shared';
 import { readRendererFramePerformance } from './frameTimeSampling';
 import { OpenSupportReport, type ReportOpening } from './OpenSupportReport';
-import { SUPPORT_OPEN_EVENT, type SupportOpenEvent } from './openSupportReport';
+import { SUPPORT_OPEN_EVENT, type SupportOpenEvent } from './supportOpenEvent';
 
 /** Bug reports and feedback. Shows nothing until the menu or a button of the page asks for it. */
 export function SupportReportDialog({ activeMode }: { readonly activeMode: SupportAppMode }) {
