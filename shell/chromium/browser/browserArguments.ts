@@ -42,6 +42,7 @@ const LISTS = [
   '--disable-features',
   '--enable-blink-features',
   '--disable-blink-features',
+  '--load-extension',
 ];
 
 /** One switch for each name: the browser itself would drop all but the last list of features. */
