@@ -10,7 +10,7 @@ function fakePage(startArguments: readonly string[] = []) {
     arguments: startArguments,
     invoke: vi.fn(async () => null),
     send: vi.fn(),
-    giveFrame: vi.fn(),
+    takeFrame: vi.fn(),
     subscribe(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void) {
       listeners.set(channel, listener);
       return () => {
@@ -34,9 +34,9 @@ test('a stage presents its frames until nobody is shown them', () => {
   expect(heard).toEqual([true, false]);
   expect(Object.keys(output).sort()).toEqual([
     'createSinkTransport',
-    'frameShown',
     'subscribePresentationDemand',
     'subscribeStatus',
+    'takeFrame',
   ]);
 });
 

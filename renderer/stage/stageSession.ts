@@ -375,7 +375,6 @@ export function createStageSession({
         renderedControlsRequestId,
       };
       line.post(STAGE_RENDERED_MESSAGE_TYPE, message);
-      output.frameShown();
       noteRenderFailure(receipt.preparation.failure ?? null);
       acknowledge(receipt.preparation);
       if (toggle || renderedControlsRequestId !== null) postStatus();

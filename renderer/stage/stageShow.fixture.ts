@@ -56,7 +56,7 @@ export function createShow(coordinator: Coordinator) {
     outputFramebufferPixelRatio: 1,
     output: {
       createSinkTransport,
-      frameShown() {},
+      takeFrame: () => () => {},
       subscribeStatus(listener) {
         told.status = listener;
         return () => {};

@@ -96,7 +96,7 @@ if (window === window.top) {
     subscribe: link.subscribe,
     onReconnect: link.onReconnect,
     receiveTextures: frames.receive,
-    giveFrame: frames.give,
+    takeFrame: frames.take,
     expose(key, record) {
       exposed[key] = record;
     },
