@@ -43,6 +43,7 @@ export function convertAiffToWave(bytes: ArrayBuffer): ArrayBuffer {
 
   const channels = view.getUint16(common.at);
   const bits = view.getUint16(common.at + 6);
+  if (bits < 1 || bits > 64) throw new Error('This AIFF file has no samples of a size that exists');
   const sampleRate = Math.round(readSampleRate(view, common.at + 8));
   const sampleBytes = Math.ceil(bits / 8);
   const frameBytes = channels * sampleBytes;

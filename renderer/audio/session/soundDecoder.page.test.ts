@@ -18,7 +18,7 @@ function openDecoder() {
 }
 
 /** Two channels of 16-bit samples, high byte first, at 48000 Hz. */
-function createAiffFile(samples: readonly (readonly [number, number])[]): Blob {
+function createAiffFile(samples: readonly (readonly [number, number])[], bits = 16): Blob {
   const view = new DataView(new ArrayBuffer(54 + samples.length * 4));
   const write = (at: number, text: string) =>
     [...text].forEach((letter, index) => void view.setUint8(at + index, letter.charCodeAt(0)));
@@ -28,7 +28,7 @@ function createAiffFile(samples: readonly (readonly [number, number])[]): Blob {
   view.setUint32(16, 18);
   view.setUint16(20, 2);
   view.setUint32(22, samples.length);
-  view.setUint16(26, 16);
+  view.setUint16(26, bits);
   view.setUint16(28, 16383 + 15);
   view.setUint32(30, 48000 * 2 ** 16);
   write(38, 'SSND');
@@ -59,7 +59,8 @@ test('AIFF is heard as it was written', async () => {
     [16384, 256],
     [-16384, 1],
   ]);
-  await expect(decoder.read(addressOf(new Blob(['FORM....AIFF....']))!, always)).rejects.toThrow('AIFF');
+  for (const damaged of [new Blob(['FORM....AIFF....']), createAiffFile([[1, 2]], 0)])
+    await expect(decoder.read(addressOf(damaged), always)).rejects.toThrow('AIFF');
 });
 
 test('what was prepared is decoded once, and never two at a time', async () => {
