@@ -1,5 +1,4 @@
 import type { MRTNode, RenderTarget, Texture, UniformNode } from 'three/webgpu';
-import type { RenderQualityProfile } from '#engine';
 import type { OutputMode } from '#shared';
 
 /** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
@@ -64,7 +63,6 @@ export type PostNodes = {
   /** The morphological anti-aliasing in use, or null. */
   smaaNode: PostStage | null;
   readonly carrierTruthEnabled: boolean;
-  readonly renderProfile: RenderQualityProfile;
   readonly checkpointAovMode: CheckpointAovMode;
   /** The raymarch's own quantities by attachment name, where a checkpoint mode asks for them. */
   readonly checkpointAovs: ReadonlyMap<string, Texture> | null;

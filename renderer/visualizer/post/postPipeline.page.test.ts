@@ -11,11 +11,13 @@ import {
   type WebGPURenderer,
 } from 'three/webgpu';
 import { expect, test, vi } from 'vitest';
+import { resolveRenderQualityProfile } from '#engine';
 import { createProbeRenderer, PROBE_BACKENDS } from '../gpu/shaderProbe';
 import { toDisplayColor } from './displayTransform';
 import { applyOutputTopology } from './outputTopology';
 import { createWebGlFallbackPipeline, createWebGpuPostPipeline } from './postPipeline';
 import { cutTemporalHistory } from './temporalHistory';
+import { createPostPipelineRefs } from './usePostPipeline';
 
 const SIZE = 64;
 type Rgb = [number, number, number];
@@ -176,4 +178,24 @@ test('the temporal mean smooths a still picture and lets go of one that jumped',
   cutTemporalHistory(stage.postNodes, 1);
   expect((await stage.draw())(32, 32)).toEqual([0, 0, 0, 255]);
   stage.close();
+});
+
+test('another rate keeps the pipeline and its history, other stages bring a new one', async () => {
+  const renderer = await createProbeRenderer(false);
+  const profile = (targetFps: number, traaEnabled: boolean) =>
+    resolveRenderQualityProfile({
+      qualityPreset: 'custom',
+      targetFps,
+      postProcessOverrides: { traaEnabled },
+    });
+  const profileRef = { current: profile(60, false) };
+  const refs = createPostPipelineRefs(renderer, new Scene(), new PerspectiveCamera(), profileRef);
+  const first = refs.ensurePipeline();
+  profileRef.current = profile(30, false);
+  expect(refs.ensurePipeline()).toBe(first);
+  profileRef.current = profile(30, true);
+  expect(refs.ensurePipeline()).not.toBe(first);
+  expect(refs.postNodesRef.current?.traaNode).not.toBeNull();
+  refs.disposePipeline();
+  (renderer as WebGPURenderer).dispose();
 });

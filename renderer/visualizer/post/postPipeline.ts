@@ -235,7 +235,6 @@ function createPostPipeline(
     temporalHistoryCutFramesRemaining: 0,
     smaaNode: null,
     carrierTruthEnabled,
-    renderProfile,
     checkpointAovMode,
     checkpointAovs: capturesCheckpoints ? scenePass.attachments : null,
     fallbackOutputPipeline: isFallback,

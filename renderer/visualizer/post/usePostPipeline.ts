@@ -1,12 +1,12 @@
 import { useMemo, useRef } from 'react';
 import type { Camera, Renderer, Scene } from 'three/webgpu';
-import { buildRenderQualityProfileKey, type RenderQualityProfile } from '#engine';
+import type { RenderQualityProfile } from '#engine';
 import type { PostNodes, PostPipeline } from './postNodes';
 import { type BuiltPipeline, createWebGlFallbackPipeline, createWebGpuPostPipeline } from './postPipeline';
 
 type Ref<T> = { current: T };
 
-/** One surface's post pipeline, built when a frame first needs it and again when the profile asks for another. */
+/** One surface's post pipeline, built when a frame first needs it and again when the profile asks for other stages. */
 export type PostPipelineRefs = {
   readonly pipelineRef: Ref<PostPipeline | null>;
   readonly postNodesRef: Ref<PostNodes | null>;
@@ -15,6 +15,10 @@ export type PostPipelineRefs = {
   readonly ensurePipeline: () => PostPipeline | null;
   readonly disposePipeline: () => void;
 };
+
+/** What the stages are built from. The rest of a profile, such as its rate, steers frames and changes while they run. */
+const buildStagesKey = ({ traaEnabled, bloomAllowed, carrierTruthEnabled }: RenderQualityProfile) =>
+  [traaEnabled, bloomAllowed, carrierTruthEnabled].join();
 
 export function createPostPipelineRefs(
   renderer: Renderer,
@@ -40,7 +44,7 @@ export function createPostPipelineRefs(
     renderProfileRef,
     ensurePipeline() {
       const renderProfile = renderProfileRef.current;
-      const key = buildRenderQualityProfileKey(renderProfile);
+      const key = buildStagesKey(renderProfile);
       if (!pipelineRef.current || key !== builtFor) {
         const options = { renderProfile };
         // The new pipeline stands before the old one goes, so that the shaders both use are kept.
