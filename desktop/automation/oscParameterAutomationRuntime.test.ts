@@ -16,6 +16,13 @@ import type { AnnouncedService, AnnouncementEvents } from './serviceAnnouncement
 const eventually = (check: () => void) => vi.waitFor(check, 20_000);
 const f = (value: number): OscArgument => ({ type: 'f', value });
 
+const closed = {
+  open: vi.fn(),
+  close: vi.fn(),
+  getStatus: () => ({ state: 'closed' }) as never,
+  whenWithdrawn: async () => {},
+};
+
 /** A runtime whose port, clock and timer the test holds in its hand. */
 function playWithHands(options: Parameters<typeof createOscParameterAutomationRuntime>[0] = {}) {
   const sent: string[] = [];
@@ -24,7 +31,6 @@ function playWithHands(options: Parameters<typeof createOscParameterAutomationRu
   const clock = { ms: 0 };
   let timer: { callback(): void; delayMs: number } | null = null;
   let sendError: Error | null = null;
-  const closed = { open: vi.fn(), close: vi.fn(), getStatus: () => ({ state: 'closed' }) as never };
   const runtime = createOscParameterAutomationRuntime({
     now: () => clock.ms,
     setTimer: (callback, delayMs) => (timer = { callback, delayMs }),
@@ -43,7 +49,7 @@ function playWithHands(options: Parameters<typeof createOscParameterAutomationRu
       };
     },
     createOscQueryServer: () => closed,
-    createBonjourAdvertiser: () => ({ ...closed, whenWithdrawn: async () => {} }),
+    createBonjourAdvertiser: () => closed,
     ...options,
   });
   return {
@@ -240,17 +246,19 @@ describe('on the wire', () => {
     for (const end of endings.splice(0).reverse()) await end();
   });
 
-  async function openWire() {
+  async function openWire(osc: object = {}) {
     const peer = await openOscPeer();
     endings.push(peer.close);
     const commands: ParameterAutomationCommand[] = [];
     const runtime = createOscParameterAutomationRuntime({
       publishCommand: (command) => commands.push(command),
+      // Nothing of a test leaves the machine.
+      createBonjourAdvertiser: () => closed,
     });
     endings.push(runtime.dispose);
     // Out of the range from which the system gives ports away by itself.
     const listenPort = 20_000 + (peer.port % 5000) * 2;
-    const open = () => runtime.configure({ osc: { enabled: true, listenPort } });
+    const open = () => runtime.configure({ osc: { enabled: true, listenPort, ...osc } });
     const until = (state: string) => eventually(() => expect(runtime.getStatus().osc.state).toBe(state));
     return {
       peer,
@@ -264,7 +272,7 @@ describe('on the wire', () => {
   }
 
   test('every address that a client reads is accepted with a value from its range', async () => {
-    const { runtime, listenPort, open, until, send } = await openWire();
+    const { runtime, listenPort, open, until, send } = await openWire({ advertiseOnLocalNetwork: true });
     open();
     await until('ready');
     await eventually(() => expect(runtime.getStatus().osc.query.state).toBe('ready'));
@@ -287,6 +295,7 @@ describe('on the wire', () => {
       expect(runtime.getStatus()).toMatchObject({ acceptedCommandCount: 35, rejectedCommandCount: 0 }),
     );
 
+    // The address at which the client has reached it, and none that it doesn't know.
     expect((await read('/nowhere?host_info')).body).toMatchObject({
       OSC_IP: '127.0.0.1',
       OSC_PORT: listenPort,

@@ -275,11 +275,11 @@ export function createOscParameterAutomationRuntime({
           oscState = 'ready';
           counters = { ...counters, lastErrorMessage: null };
           restartControllerOutput();
-          const oscHost = getOscPublicHost(osc);
           const queryPort = getOscQueryPort(osc);
-          const target = { oscHost, oscPort: osc.listenPort };
-          queryServer.open({ listenHost: getOscBindHost(osc), listenPort: queryPort, ...target });
-          advertiser.open({ enabled: osc.advertiseOnLocalNetwork, queryPort, ...target });
+          const oscPort = osc.listenPort;
+          queryServer.open({ listenHost: getOscBindHost(osc), listenPort: queryPort, oscPort });
+          const oscHost = getOscPublicHost(osc);
+          advertiser.open({ enabled: osc.advertiseOnLocalNetwork, queryPort, oscHost, oscPort });
         }),
         onMessage: whileCurrent(handleMessage),
         onError: whileCurrent((error) => {

@@ -21,8 +21,7 @@ export interface OscQueryServer {
   open(options?: {
     listenHost?: string;
     listenPort?: number;
-    /** Where clients are told to send OSC. */
-    oscHost?: string;
+    /** Where clients are told to send OSC: to this port, at the address at which they have reached the server. */
     oscPort?: number;
   }): OscQueryServerStatus;
   close(nextState?: OscState): OscQueryServerStatus;
@@ -61,7 +60,6 @@ export function createOscQueryParameterAutomationServer({
     lastErrorMessage: null,
   };
   let server: Server | null = null;
-  let oscTarget = { oscHost: '127.0.0.1', oscPort: 9001 };
 
   function setStatus(change: Partial<OscQueryServerStatus>) {
     status = { ...status, ...change };
@@ -69,13 +67,13 @@ export function createOscQueryParameterAutomationServer({
     return status;
   }
 
-  function answer({ method, url }: Request): OscQueryResponse {
+  function answer({ method, url, socket }: Request, oscPort: number): OscQueryResponse {
     if (method === 'OPTIONS') return createNoContentResponse();
     if (method !== 'GET' && method !== 'HEAD') {
       return createJsonResponse({ error: 'method-not-allowed' }, 405);
     }
     try {
-      return resolveParameterAutomationOscQueryRequest(url, oscTarget);
+      return resolveParameterAutomationOscQueryRequest(url, { oscHost: socket.localAddress, oscPort });
     } catch (error) {
       return createJsonResponse({ error: readErrorMessage(error) }, 400);
     }
@@ -90,11 +88,10 @@ export function createOscQueryParameterAutomationServer({
   }
 
   return {
-    open({ listenHost = '127.0.0.1', listenPort = 9002, oscHost = '127.0.0.1', oscPort = 9001 } = {}) {
+    open({ listenHost = '127.0.0.1', listenPort = 9002, oscPort = 9001 } = {}) {
       if (server) close();
-      oscTarget = { oscHost, oscPort };
       const opened = createServer((request, response) =>
-        writeJsonResponse(request, response, answer(request)),
+        writeJsonResponse(request, response, answer(request, oscPort)),
       );
       server = opened;
       setStatus({ state: 'opening', listenHost, listenPort, lastErrorMessage: null });
