@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statfsSync, symlinkSync, truncateSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  truncateSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isAlive } from '../isAlive';
@@ -15,15 +24,26 @@ function isRoomy(folder: string) {
 /** Where pictures lie that several processes read: one file system, since pages get them as links. */
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
 
-/** Removes the folders of processes that are no more, whoever made them: shared memory outlives its makers. */
+/**
+ * Whether it is a folder that only this user can open. Everybody can put something here under any name, and who can
+ * change a folder while it is removed can lead the removal through a link, to anywhere.
+ */
+function isOwn(folder: string) {
+  const status = lstatSync(folder, { throwIfNoEntry: false });
+  if (!status?.isDirectory()) return false;
+  return process.platform === 'win32' || (status.uid === process.getuid?.() && (status.mode & 0o77) === 0);
+}
+
+/** Removes this user's folders of processes that are no more: shared memory outlives its makers. */
 function clearUp(isOver: (pid: number) => boolean) {
   for (const name of readdirSync(FRAME_ROOT)) {
     const [, pid] = /^tessel-frames-(\d+)-/.exec(name) ?? [];
     if (pid === undefined || !isOver(Number(pid))) continue;
+    const folder = join(FRAME_ROOT, name);
     try {
-      removeFrameFolder(join(FRAME_ROOT, name));
+      if (isOwn(folder)) removeFrameFolder(folder);
     } catch {
-      // It belongs to another user.
+      // Another start removes it at the same time.
     }
   }
 }
