@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer, type Server } from 'node:net';
+import { type AddressInfo, connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -43,4 +43,19 @@ test.each([
   expect(existsSync(file)).toBe(true);
   release?.();
   expect(existsSync(file)).toBe(false);
+});
+
+test('who connects without being a launch is hung up on, before it can fill the memory', async () => {
+  const release = acquireInstanceLock(
+    folder,
+    { argv: [], data: {} },
+    { onLaunch() {}, isLeaving: () => false },
+  );
+  const readPort = () => JSON.parse(readFileSync(join(folder, 'instance.json'), 'utf8')).port;
+  await vi.waitFor(() => expect(readPort()).not.toBe(0));
+  const stranger = connect(readPort(), '127.0.0.1').on('error', () => {});
+  const isHungUp = new Promise((resolve) => stranger.on('close', resolve));
+  stranger.write('a line without an end'.repeat(2));
+  await isHungUp;
+  release?.();
 });

@@ -53,7 +53,7 @@ const ASK_HOLDER = `
     if (!holder.port) return setTimeout(ask, 20);
     const socket = require('node:net').connect(holder.port, '127.0.0.1');
     let text = '';
-    socket.on('connect', () => socket.end(JSON.stringify({ token: holder.token, launch })));
+    socket.on('connect', () => socket.end(holder.token + JSON.stringify(launch)));
     socket.on('data', (chunk) => { if ((text += chunk) === holder.proof) finish(1); });
     socket.on('close', () => finish(2));
     socket.on('error', () => {});
@@ -149,16 +149,21 @@ export function acquireInstanceLock(
     onLaunch(other);
   };
   const server = createServer({ allowHalfOpen: true }, (socket) => {
+    // Every user of the computer can connect. A launch says the token at once, and has given up after this time.
+    const limit = setTimeout(() => socket.destroy(), PATIENCE_MS);
     let text = '';
     socket.on('error', () => {});
+    socket.on('close', () => clearTimeout(limit));
     socket.setEncoding('utf8').on('data', (chunk) => {
-      if ((text += chunk).length > 1_000_000) socket.destroy();
+      text += chunk;
+      // Only whole tokens are judged, so that nobody finds one out letter by letter.
+      if (text.length >= token.length && !text.startsWith(token)) socket.destroy();
     });
     socket.on('end', () => {
       try {
-        const message = JSON.parse(text) as { token: string; launch: Launch };
-        if (message.token === token) welcome(socket, message.launch);
-        else socket.destroy();
+        const other = JSON.parse(text.slice(token.length)) as Launch;
+        clearTimeout(limit);
+        welcome(socket, other);
       } catch {
         socket.destroy();
       }
