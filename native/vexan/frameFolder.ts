@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, statfsSync, statSync, truncateSync } from 'node:fs';
+import { lstatSync, mkdtempSync, readdirSync, rmSync, statfsSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -23,13 +23,19 @@ export function createFrameFolder(): string {
   return mkdtempSync(join(FRAME_ROOT, `tessel-frames-${process.pid}-`));
 }
 
-/** Whether a path names a folder that this user has made in this way. */
+/** Whether a path names a folder that this user has made in this way. Others can put links here under any name. */
 export function isFrameFolder(path: string): boolean {
   if (dirname(path) !== FRAME_ROOT || !/^tessel-frames-\d+-\w+$/.test(basename(path))) return false;
-  const status = statSync(path, { throwIfNoEntry: false });
+  const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status?.isDirectory()) return false;
   return process.platform === 'win32' || (status.uid === process.getuid?.() && (status.mode & 0o77) === 0);
 }
+
+/** All that this user has made and that are still there, of every process. */
+export const listFrameFolders = (): string[] =>
+  readdirSync(FRAME_ROOT)
+    .map((name) => join(FRAME_ROOT, name))
+    .filter(isFrameFolder);
 
 /** Gives the memory back at once, also when others still hold the file open. */
 export function removePicture(path: string): void {

@@ -1,12 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
-
-/** Where published programs can be found; a folder that only this user can open. */
-export const PROGRAMS_FOLDER = join(tmpdir(), `tessel-programs-${userInfo().username}`);
+import { listFrameFolders } from './frameFolder';
 
 /** The frame's number precedes its pixels. */
 export const FRAME_HEADER_BYTES = 8;
@@ -28,13 +25,20 @@ export interface ReceivedFrame {
 }
 
 /** Whether the process still lives that a published program is named after. */
-export function isAlive(identity: string): boolean {
+function isAlive(identity: string): boolean {
   try {
     process.kill(Number(identity.split('.').at(-2)), 0);
     return true;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
+}
+
+/** A program's socket lies in the folder of its frames. */
+function findProgram(serverName: string): string | undefined {
+  return listFrameFolders()
+    .flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)))
+    .findLast((path) => basename(path).startsWith(`${serverName}.`) && isAlive(path));
 }
 
 async function readFrame({
@@ -69,16 +73,10 @@ export async function receiveProgram(
   serverName: string,
   options: { readonly onFrame: (frame: ReceivedFrame) => unknown; readonly onEnd?: () => void },
 ): Promise<{ readonly identity: string; close(): void } | null> {
-  let names: string[] = [];
-  try {
-    names = readdirSync(PROGRAMS_FOLDER);
-  } catch {
-    // Nothing has ever been published.
-  }
-  const identity = names.findLast((name) => name.startsWith(`${serverName}.`) && isAlive(name));
-  if (!identity) return null;
+  const address = findProgram(serverName);
+  if (!address) return null;
 
-  const socket = connect(join(PROGRAMS_FOLDER, identity));
+  const socket = connect(address);
   await new Promise<void>((resolve, reject) => socket.once('connect', resolve).once('error', reject));
   socket.on('error', () => {});
   let next: AnnouncedFrame | null = null;
@@ -99,5 +97,5 @@ export async function receiveProgram(
     readNewest();
   });
   socket.on('close', () => options.onEnd?.());
-  return { identity, close: () => socket.destroy() };
+  return { identity: basename(address), close: () => socket.destroy() };
 }

@@ -1,10 +1,9 @@
-import { chmodSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import type { ProgramFrame } from './contract';
 import { createFrameFolder, removeFrameFolder } from './frameFolder';
-import { type AnnouncedFrame, FRAME_HEADER_BYTES, isAlive, PROGRAMS_FOLDER } from './programReceiver';
+import { type AnnouncedFrame, FRAME_HEADER_BYTES } from './programReceiver';
 
 /** The program under a name that other programs of this user can find. Their number and speed cost it nothing. */
 export interface PublicationServer {
@@ -17,13 +16,6 @@ export interface PublicationServer {
 /** While one file is written, others are still being read. */
 const FILES = 3;
 let lastServer = 0;
-
-function prepareProgramsFolder() {
-  mkdirSync(PROGRAMS_FOLDER, { recursive: true, mode: 0o700 });
-  chmodSync(PROGRAMS_FOLDER, 0o700);
-  for (const name of readdirSync(PROGRAMS_FOLDER))
-    if (!isAlive(name)) rmSync(join(PROGRAMS_FOLDER, name), { force: true });
-}
 
 /** `onClientsChanged`: the first has come, or the last has gone. */
 export async function openPublicationServer(
@@ -44,14 +36,13 @@ export async function openPublicationServer(
     client.resume();
     if (newest) client.write(newest);
   });
-  const address =
-    process.platform === 'win32' ? `\\\\.\\pipe\\tessel-${identity}` : join(PROGRAMS_FOLDER, identity);
-  if (process.platform !== 'win32') prepareProgramsFolder();
+  const folder = createFrameFolder();
+  // Beside its frames, where nobody else can have taken the name.
+  const address = process.platform === 'win32' ? `\\\\.\\pipe\\tessel-${identity}` : join(folder, identity);
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(address, resolve);
   });
 
-  const folder = createFrameFolder();
   const paths = Array.from({ length: FILES }, (_, index) => join(folder, `program-${index}`));
   const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, 'wx', 0o600)));
   const header = Buffer.alloc(FRAME_HEADER_BYTES);
