@@ -22,9 +22,9 @@ test.each<[string, unknown, Record<string, unknown>]>([
   ],
   ['today, with a diagnostic', { version: 6, controls: { auditEnabled: true } }, {}],
   [
-    'today, which is not migrated',
-    { version: 6, controls: { colorMode: 'chromesthesia' } },
-    { colorMode: 'chromesthesia' },
+    'today, with words that only another version knows',
+    { version: 6, controls: { boundaryMode: 'open', colorMode: 'chromesthesia', volumeColor: 'lab(1 2 3)' } },
+    {},
   ],
   ['version 5', { version: 5, controls: { beatSensitivity: 0.39 } }, { motionAmount: 0.5 }],
   [
@@ -102,6 +102,7 @@ test('stored values are laid over every default', () => {
     bloomStrength: 1.02,
     bloomRadius: Number.NaN,
     auditEnabled: true,
+    boundaryMode: 'open',
   };
   expect(resolveStoredControlValues(stored)).toEqual({
     ...getDefaultControlValues(),

@@ -6,7 +6,13 @@ import {
 } from '../render/performanceProfile';
 import { normalizeLiveInputAcousticIntent, normalizeLiveInputAnalysisClass } from '../sources/liveInputKinds';
 import { CONTROL_DEFINITIONS } from './controlTable';
-import { CONTROL_STATUSES, type ControlDefinition, type ControlValue } from './controlVocabulary';
+import {
+  CONTROL_STATUSES,
+  type ControlBinding,
+  type ControlDefinition,
+  type ControlValue,
+} from './controlVocabulary';
+import { parseHexColor } from './hexColor';
 import {
   isLegacyBloomDefaultValue,
   isLegacyControlsVersion,
@@ -36,7 +42,6 @@ export function findLiveControlDefinition(definitions: Definitions, key: string)
   );
 }
 
-/** Choices and colours are only tested to be text: whoever applies them reads them tolerantly. */
 export function matchesControlValueType(
   { defaultValue }: Pick<ControlDefinition, 'defaultValue'>,
   value: unknown,
@@ -52,7 +57,12 @@ const OWN_NORMALIZERS: Readonly<Record<string, (value: unknown) => ControlValue>
   visualizationMethod: normalizeVisualizationMethod,
 };
 
-/** Brings a value into its control's range and vocabulary; undefined when no live control has that key. */
+/** Another version may have stored a word that this one has no meaning for, and nothing behind the store expects one. */
+function isKnownWord({ options, view }: ControlBinding, word: string): boolean {
+  return options ? Object.values(options).includes(word) : view !== 'color' || parseHexColor(word) !== null;
+}
+
+/** Brings a value into its control's range; undefined when no live control has that key, or knows that word. */
 export function normalizeStoredControlValue(
   key: string,
   value: unknown,
@@ -60,9 +70,11 @@ export function normalizeStoredControlValue(
 ): unknown {
   const definition = findLiveControlDefinition(definitions, key);
   if (!definition) return undefined;
-  const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = definition.binding ?? {};
+  const { binding = {} } = definition;
+  const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = binding;
   const held = typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : value;
-  return Object.hasOwn(OWN_NORMALIZERS, key) ? OWN_NORMALIZERS[key]!(held) : held;
+  if (Object.hasOwn(OWN_NORMALIZERS, key)) return OWN_NORMALIZERS[key]!(held);
+  return typeof held === 'string' && !isKnownWord(binding, held) ? undefined : held;
 }
 
 export function readStoredControlValue(
