@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProcessGoneDetails } from '../../contract';
+import { describeEnd } from '../describeEnd';
 import { shareFrameFolder } from '../frames/frameFolder';
 import { inTime } from '../inTime';
 import { EMPTY_PAGE } from '../pages/pageAddresses';
@@ -200,14 +201,13 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       }
       page.request.closed();
     });
-    browser.exited.then((code) => {
+    browser.exited.then(({ code, signal }) => {
       forget();
       options.ended();
       held.expected?.reject(new Error(BROWSER_ENDED));
       if (code !== 0 && pages.size > 0 && !held.isKilled) options.lost();
       for (const { request } of pages.values()) {
-        if (code !== 0)
-          request.crashed({ reason: code === null ? 'killed' : 'crashed', exitCode: code ?? -1 });
+        if (code !== 0) request.crashed(describeEnd(code, signal));
         request.closed();
       }
       pages.clear();

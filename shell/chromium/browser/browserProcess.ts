@@ -7,8 +7,8 @@ export interface BrowserProcess {
   readonly pid: number;
   readonly devTools: DevToolsSession;
   attach(sessionId: string): DevToolsSession;
-  /** Settles with the exit code, or null after a kill. */
-  readonly exited: Promise<number | null>;
+  /** How it ended: by itself with a code, or by a signal. */
+  readonly exited: Promise<{ readonly code: number | null; readonly signal: NodeJS.Signals | null }>;
   /** Ends it at once with all its processes, frozen ones too. */
   kill(): void;
 }
@@ -45,12 +45,12 @@ export async function startBrowser(executable: string, args: readonly string[]):
   child.stderr!.on('data', (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));
 
   const connection = createDevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const exited = new Promise<number | null>((resolve) => {
+  const exited: BrowserProcess['exited'] = new Promise((resolve) => {
     child.on('error', (error) => {
       lastWords = error.message;
-      resolve(null);
+      resolve({ code: null, signal: null });
     });
-    child.on('exit', resolve);
+    child.on('exit', (code, signal) => resolve({ code, signal }));
   });
   exited.then(() => {
     connection.end(BROWSER_ENDED);
@@ -59,8 +59,8 @@ export async function startBrowser(executable: string, args: readonly string[]):
   });
 
   await connection.browser.send('Browser.getVersion').catch(async () => {
-    const code = await exited;
-    const reason = readReason(lastWords) || `exit code ${code}`;
+    const { code, signal } = await exited;
+    const reason = readReason(lastWords) || (signal ?? `exit code ${code}`);
     if (/X server|display/i.test(reason))
       throw new Error(
         `The display ${process.env.DISPLAY} can not be reached: set DISPLAY right, or unset it to run without one.`,

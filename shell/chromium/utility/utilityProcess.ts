@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process';
 import type { Port, ProcessGoneDetails, UtilityOptions, UtilityProcess } from '../../contract';
+import { describeEnd } from '../describeEnd';
 import { createEvents } from '../events';
 import type { PortForUtility } from '../ports/travellingPorts';
 import type { FromUtility, ToUtility } from './utilityMessages';
@@ -45,13 +46,7 @@ export function startUtility(
   child.on('error', () => {});
   child.on('exit', (code, signal) => {
     if (code !== 0 && !wasKilled)
-      gone({
-        type: 'Utility',
-        reason: signal ? 'killed' : 'abnormal-exit',
-        exitCode: code ?? -1,
-        name: serviceName,
-        serviceName,
-      });
+      gone({ type: 'Utility', ...describeEnd(code, signal), name: serviceName, serviceName });
     end.abort();
     for (const { ports } of waiting.splice(0)) for (const port of ports) port.close();
     emit('exit', code);
