@@ -1,19 +1,12 @@
 import { type CameraIntent, isRecord, normalizeCameraIntent } from '#engine';
 import { normalizeStatusText } from '../output/statusFields';
-import {
-  type CanonicalAuthoritativeStatus,
-  hasConcreteAuthoritativeStatusSession,
-  resolveConcreteAuthoritativeStatusSessionId,
-} from './canonicalAuthoritativeStatus';
 import { normalizeAuthoritativeRequestId } from './canonicalLive';
 import type { AuthoritativeCommandDomain } from './commands';
 import {
-  liveInputSelectionMatchesRequest,
   normalizeRequestedLiveInputSelection,
   type RequestedLiveSelection,
   readAnalysisChoice,
 } from './liveSelection';
-import { isLiveTransitionAcknowledged } from './liveTransition';
 
 interface RequestRecord<Domain extends AuthoritativeCommandDomain> {
   readonly domain: Domain;
@@ -50,13 +43,6 @@ export type LatestAuthoritativeRequests = {
     | AuthoritativeRequests[Domain]
     | null;
 };
-
-/** What the main window still waits for. */
-export interface PendingAuthoritativeRequests {
-  readonly pendingLiveInputToggleRequest: AuthoritativeRequests['liveInputToggle'] | null;
-  readonly pendingDeviceRequest: AuthoritativeRequests['device'] | null;
-  readonly pendingAnalysisSettingsRequest: AuthoritativeRequests['analysisSettings'] | null;
-}
 
 export function createEmptyLatestAuthoritativeRequests(
   record: Partial<LatestAuthoritativeRequests> = {},
@@ -113,107 +99,6 @@ export function createAuthoritativeRequestRecord<Domain extends AuthoritativeCom
   if (id === 0) return null;
   const desires = READ_DESIRES[domain]?.(isRecord(payload) ? payload : {});
   return { domain, requestId: id, ...desires } as unknown as AuthoritativeRequests[Domain];
-}
-
-type MaybeStatus = CanonicalAuthoritativeStatus | null | undefined;
-type MaybeRequest<Request> = Request | null | undefined;
-
-export function isAuthoritativeRequestFailed(
-  request: MaybeRequest<AuthoritativeRequestRecord>,
-  status: MaybeStatus,
-): boolean {
-  return (
-    Boolean(request) &&
-    hasConcreteAuthoritativeStatusSession(status) &&
-    status?.error?.domain === request?.domain &&
-    status?.error?.requestId === request?.requestId
-  );
-}
-
-export function isAuthoritativeRequestApplied(
-  request: MaybeRequest<AuthoritativeRequestRecord>,
-  status: MaybeStatus,
-): boolean {
-  if (!request) return true;
-  return (
-    resolveConcreteAuthoritativeStatusSessionId(status) !== null &&
-    (status?.appliedRequestIds?.[request.domain] ?? 0) >= request.requestId
-  );
-}
-
-/** Settled is what failed, and what was applied and can be seen in the status. */
-function isSettled<Request extends AuthoritativeRequestRecord>(
-  request: MaybeRequest<Request>,
-  status: MaybeStatus,
-  isSeen: (request: Request, status: CanonicalAuthoritativeStatus) => boolean,
-): boolean {
-  if (!request || isAuthoritativeRequestFailed(request, status)) return true;
-  return Boolean(status) && isAuthoritativeRequestApplied(request, status) && isSeen(request, status!);
-}
-
-export function isLiveInputToggleRequestSettled(
-  request: MaybeRequest<AuthoritativeRequests['liveInputToggle']>,
-  status: MaybeStatus,
-): boolean {
-  return isSettled(request, status, (wanted, { canonicalLive, transition }) => {
-    if ((canonicalLive?.phase === 'live') !== wanted.desiredActive) return false;
-    const selection = wanted.requestedLiveInputSelection ?? null;
-    if (
-      wanted.desiredActive &&
-      !liveInputSelectionMatchesRequest(canonicalLive.settledSelection, selection)
-    ) {
-      return false;
-    }
-    return (
-      !transition?.requestId ||
-      transition.requestId !== wanted.requestId ||
-      isLiveTransitionAcknowledged(transition.kind, transition.stageAck)
-    );
-  });
-}
-
-const readSettledSelection = (status: CanonicalAuthoritativeStatus): Loose =>
-  (status.canonicalLive?.settledSelection ?? {}) as unknown as Loose;
-
-export function isDeviceRequestSettled(
-  request: MaybeRequest<AuthoritativeRequests['device']>,
-  status: MaybeStatus,
-): boolean {
-  return isSettled(request, status, (wanted, current) => {
-    const { deviceId, liveInputKind } = readSettledSelection(current);
-    return deviceId === wanted.desiredDeviceId && liveInputKind === wanted.desiredLiveInputKind;
-  });
-}
-
-export function isAnalysisSettingsRequestSettled(
-  request: MaybeRequest<AuthoritativeRequests['analysisSettings']>,
-  status: MaybeStatus,
-): boolean {
-  return isSettled(request, status, (wanted, current) => {
-    const { analysisClass, acousticIntent } = readSettledSelection(current);
-    return analysisClass === wanted.desiredAnalysisClass && acousticIntent === wanted.desiredAcousticIntent;
-  });
-}
-
-export function computePendingAuthoritativeRequests({
-  latestRequests,
-  status = null,
-}: {
-  latestRequests: Partial<LatestAuthoritativeRequests> | null;
-  status?: MaybeStatus;
-}): PendingAuthoritativeRequests {
-  const { liveInputToggle, device, analysisSettings } = createEmptyLatestAuthoritativeRequests(
-    latestRequests ?? {},
-  );
-  return {
-    pendingLiveInputToggleRequest: isLiveInputToggleRequestSettled(liveInputToggle, status)
-      ? null
-      : liveInputToggle,
-    pendingDeviceRequest: isDeviceRequestSettled(device, status) ? null : device,
-    pendingAnalysisSettingsRequest: isAnalysisSettingsRequestSettled(analysisSettings, status)
-      ? null
-      : analysisSettings,
-  };
 }
 
 /** The newest command of each domain that has yet to be sent, in the order in which the domains were first used. */

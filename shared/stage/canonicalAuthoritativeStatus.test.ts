@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
 import {
-  type AuthoritativeRequests,
-  computePendingAuthoritativeRequests,
-  createAuthoritativeRequestRecord,
   createCanonicalAuthoritativeStatus,
-  createEmptyLatestAuthoritativeRequests,
   setQueuedAuthoritativeCommand,
   takeQueuedAuthoritativeCommands,
 } from '#shared';
@@ -83,52 +79,6 @@ test('a status whose live state is told twice is refused', () => {
   expect(() => createCanonicalAuthoritativeStatus(input)).toThrow('requires canonicalLive');
   const twofold = { ...ready, canonicalLive: {}, liveInputActive: false };
   expect(() => createCanonicalAuthoritativeStatus(twofold)).toThrow('legacy live-state');
-});
-
-const start = createAuthoritativeRequestRecord('liveInputToggle', 5, {
-  desiredActive: true,
-  requestedLiveInputSelection: microphone,
-}) as AuthoritativeRequests['liveInputToggle'];
-const isStartPending = (record: StatusInput['canonicalLive'], fields: Partial<StatusInput> = {}) => {
-  const latestRequests = createEmptyLatestAuthoritativeRequests({ liveInputToggle: start });
-  const status = create(record, { appliedRequestIds: { liveInputToggle: 5 }, ...fields });
-  return (
-    computePendingAuthoritativeRequests({ latestRequests, status }).pendingLiveInputToggleRequest !== null
-  );
-};
-
-test('a start is pending until a frame shows the input that was asked for, or it fails', () => {
-  const answer = { requestId: 5, desiredActive: true, phase: 'live', settledSelection: microphone };
-  expect(isStartPending({ ...answer, settled: true })).toBe(false);
-  expect(isStartPending(answer)).toBe(true);
-  expect(isStartPending({ ...answer, settled: true }, { appliedRequestIds: {} })).toBe(true);
-  expect(isStartPending({ ...answer, settled: true }, { sinkSessionId: '' })).toBe(true);
-  const otherDevice = { ...microphone, deviceId: 'line' };
-  expect(isStartPending({ ...answer, settled: true, settledSelection: otherDevice })).toBe(true);
-  const error = { domain: 'liveInputToggle', requestId: 5, message: 'Denied' };
-  expect(isStartPending({ phase: 'idle' }, { error })).toBe(false);
-  expect(isStartPending({ phase: 'idle' }, { error: { ...error, requestId: 4 } })).toBe(true);
-});
-
-test('a chosen device and analysis are pending until they are in effect', () => {
-  const latestRequests = createEmptyLatestAuthoritativeRequests({
-    device: createAuthoritativeRequestRecord('device', 1, { requestedLiveInputSelection: microphone }),
-    analysisSettings: createAuthoritativeRequestRecord('analysisSettings', 1, {
-      liveInputAnalysisSettings: { acousticIntent: 'vocal' },
-    }),
-  });
-  const appliedRequestIds = { device: 1, analysisSettings: 1 };
-  const pendingWith = (settledSelection: object) => {
-    const status = create({ settledSelection }, { appliedRequestIds });
-    const pending = computePendingAuthoritativeRequests({ latestRequests, status });
-    return [pending.pendingDeviceRequest !== null, pending.pendingAnalysisSettingsRequest !== null];
-  };
-  expect(pendingWith({})).toEqual([true, true]);
-  expect(pendingWith(microphone)).toEqual([false, true]);
-  expect(pendingWith({ ...microphone, acousticIntent: 'vocal' })).toEqual([false, false]);
-  expect(computePendingAuthoritativeRequests({ latestRequests }).pendingDeviceRequest).toBe(
-    latestRequests.device,
-  );
 });
 
 test('waiting commands leave in the order in which their domains were used', () => {

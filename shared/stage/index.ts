@@ -4,7 +4,6 @@ export * from './canonicalLive';
 export * from './commands';
 export {
   type CanonicalLiveSelection,
-  liveInputSelectionMatchesRequest,
   normalizeCanonicalLiveSelection,
   normalizeRequestedLiveInputSelection,
   type RequestedLiveSelection,

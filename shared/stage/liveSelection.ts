@@ -70,17 +70,3 @@ export function normalizeRequestedLiveInputSelection(
     acousticIntent: normalizeStatusText(given.acousticIntent),
   };
 }
-
-const NATIVE_FIELDS = ['type', 'applicationToken', 'analysisClass', 'acousticIntent'] as const;
-const DEVICE_FIELDS = ['deviceId', 'liveInputKind', 'analysisClass', 'acousticIntent'] as const;
-
-/** Whether the source in effect is the one that was asked for, in all that was asked for. Labels don't count. */
-export function liveInputSelectionMatchesRequest(settled: object | null, requested: object | null): boolean {
-  if (!requested) return true;
-  const wanted = requested as Loose;
-  if (isNativeSelection(settled) || isNativeSelection(requested)) {
-    return NATIVE_FIELDS.every((field) => (settled as Loose | null)?.[field] === wanted[field]);
-  }
-  const actual = normalizeCanonicalLiveSelection(settled) as DeviceChoice & AnalysisChoice;
-  return DEVICE_FIELDS.every((field) => (wanted[field] ?? null) === null || actual[field] === wanted[field]);
-}

@@ -30,15 +30,6 @@ const EXPECTED_ACKS: Readonly<Record<LiveTransitionKind, StageAckState>> = Objec
   none: 'none',
 });
 
-export function expectedStageAckForTransition(kind: LiveTransitionKind): StageAckState {
-  return EXPECTED_ACKS[kind] ?? 'none';
-}
-
-export function isLiveTransitionAcknowledged(kind: LiveTransitionKind, ack: StageAckState): boolean {
-  const expected = expectedStageAckForTransition(kind);
-  return expected === 'none' || expected === ack;
-}
-
 export function resolveLiveTransition(
   { requestId, desiredActive, settled }: Pick<CanonicalLive, 'requestId' | 'desiredActive' | 'settled'>,
   { liveInputToggle }: { readonly liveInputToggle: number },

@@ -1,9 +1,11 @@
 import { isRecord } from '#engine';
+import type { ReportedAuthoritativeStatus } from './canonicalAuthoritativeStatus';
 import {
   type AuthoritativeCommandType,
   CAMERA_APPLY_STATE_COMMAND,
   type OutputAuthoritativeCommand,
 } from './commands';
+import { isNativeSelection } from './liveSelection';
 import type { PortMessage } from './portProtocol';
 import type { OutputAuthoritativeBootstrap } from './stageMessages';
 
@@ -18,6 +20,11 @@ export interface OutputSourceReplayCache {
   /** Looks at every message of the source, and keeps what matters. */
   cacheSourceMessage(message: unknown): void;
   clearCachedMessages(): void;
+  /**
+   * Looks at what the stage says of its live input. A start that has failed is no part of the show any more, and
+   * another program's sound is captured for one press alone.
+   */
+  followStage(status: Pick<ReportedAuthoritativeStatus, 'canonicalLive'> | null): void;
   getCachedBootstrapMessage(): BootstrapMessage | null;
   /** Oldest change first. */
   getCachedCommandMessages(): CommandMessage[];
@@ -60,7 +67,7 @@ const PATCH_FIELDS: Readonly<Record<string, string>> = Object.freeze({
 type Loose = Record<string, unknown>;
 interface LooseCommandMessage {
   type: string;
-  payload: { commandType: string; payload?: Loose | null };
+  payload: { commandType: string; requestId?: number | null; payload?: Loose | null };
 }
 
 const readFields = (value: unknown): Loose => (isRecord(value) ? value : {});
@@ -121,6 +128,12 @@ export function createOutputSourceReplayCache({
         intents.clear();
       } else if (message.type !== commandMessageType || !cacheCommand(message)) return;
       revision++;
+    },
+    followStage(status) {
+      const key = INTENT_KEYS['live-input:start'];
+      const { phase, requestId, requestedSelection = null } = status?.canonicalLive ?? {};
+      const isOver = phase === 'error' || isNativeSelection(requestedSelection);
+      if (isOver && requestId && requestId === intents.get(key)?.payload.requestId) intents.delete(key);
     },
     clearCachedMessages() {
       bootstrap = null;

@@ -151,9 +151,10 @@ export function createCoordinatorRuntime({
       cache,
       isSourceAuthoritative,
       tellSource: source.post,
-      noteStatus({ canonicalLive }) {
+      noteStatus(status) {
+        cache.followStage(status);
         if (!isSourceAuthoritative()) return;
-        const isLive = canonicalLive?.phase === 'live';
+        const isLive = status.canonicalLive?.phase === 'live';
         sourceLiveState = {
           isLive,
           isPlaying: isLive,

@@ -2,10 +2,12 @@ import {
   type MessageToOutputHelper,
   notifyMirrorObserver,
   OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE,
+  OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE,
   OUTPUT_HELPER_MESSAGE_TYPES,
   type OutputSourceReplayCache,
   type PortMessage,
   type ReplaySnapshot,
+  type ReportedAuthoritativeStatus,
 } from '#shared';
 import type { HelperLifecycleRuntime } from './helperLifecycle';
 import type { HelperSourcePortRuntime } from './sourcePort';
@@ -72,7 +74,11 @@ export function createHelperSourceBridgeRuntime({
     },
     clearSourcePort,
     detachHelperRelay: () => lifecycle.setSourceBootstrapped(false),
-    handleSourceMessageFromHelper: (message) => void sourcePort.postMessage(message),
+    handleSourceMessageFromHelper(message) {
+      const { type, payload } = (message ?? {}) as Partial<PortMessage<ReportedAuthoritativeStatus | null>>;
+      if (type === OUTPUT_AUTHORITATIVE_STATUS_MESSAGE_TYPE) replayCache.followStage(payload ?? null);
+      sourcePort.postMessage(message);
+    },
     replayToHelper({ bootstrap, commands }, isCurrent) {
       if (bootstrap && isCurrent() && sendToHelper(bootstrap)) lifecycle.setSourceBootstrapped(true);
       for (const command of commands) if (isCurrent()) sendToHelper(command);

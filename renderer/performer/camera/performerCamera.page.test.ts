@@ -103,7 +103,7 @@ test('a chosen view ends what was under way, and a reset gives the camera back',
   expect(camera.getSnapshot().resetNonce).toBe(resetNonce + 1);
   camera.selectPose(pose(50));
   camera.follow({ ...situation, isAudioActive: false });
-  expect(intentStore.getSnapshot().intent).toEqual({ mode: 'automatic' });
+  expect(intentStore.getSnapshot().intent).toEqual({ mode: 'explicit', pose: pose(50) });
 });
 
 test('outside of a show the page’s camera is not ours', () => {

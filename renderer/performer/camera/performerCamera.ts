@@ -253,9 +253,6 @@ export function createPerformerCamera({
       ) {
         cancelAll();
       }
-      // When the music stops, the camera finds its own view again.
-      const hasFallenSilent = previous.isAudioActive && !isAudioActive;
-      if (hasFallenSilent && previous.isStageAuthoritative && isStageAuthoritative) intents.clearIntent();
       followDesiredPose();
       const isNews = appliedCameraPose !== previous.appliedCameraPose;
       const isOutdated = awaitedPose !== null && !areCameraPosesEqual(appliedCameraPose, awaitedPose);

@@ -71,7 +71,7 @@ test('a new port is told the show, the export and the subscription anew, in this
   expect(first[0]?.payload).toEqual(bootstrap);
   line.connect();
   const [replay, , subscription] = line.takePosted();
-  expect(replay?.payload).toEqual({ ...bootstrap, replay: true });
+  expect(replay?.payload).toEqual(bootstrap);
   expect(subscription?.payload.subscriptionId).not.toBe(first[2]?.payload.subscriptionId);
   expect(bound.at(-1)).toEqual(subscription?.payload);
   expect(driver.getDiagnostics()).toMatchObject({

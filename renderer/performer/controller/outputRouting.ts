@@ -4,7 +4,6 @@ import {
   normalizeStructureExportConfig,
   type OutputStatus,
   type ProgramOutputDestination,
-  type ProgramOutputSelection,
   type StructureExportConfig,
 } from '#shared';
 import type { PerformSupport } from '../status/performSupport';
@@ -14,6 +13,8 @@ import type { OutputSettings, SyncOutputConfig } from './outputConfigSync';
 /** Where the program goes, and in which form. Each resolves once the output has taken it. */
 export interface OutputRouting {
   selectOutputDestination(destination: ProgramOutputDestination): Promise<void>;
+  /** Takes the program back and puts it out again, which builds everything behind it anew. */
+  restartOutput(): Promise<void>;
   /** Remembers the display; the program moves there if it is on one. */
   configureDisplayTarget(displayId: number | null): Promise<void>;
   configureStructureExport(patch?: Partial<StructureExportConfig>): Promise<void>;
@@ -38,18 +39,29 @@ export function createOutputRouting({
   readonly onChoice: (choice: Partial<Pick<OutputSettings, 'resolutionPreset' | 'structureExport'>>) => void;
   /** Hears which change of destination is under way; null when the newest is through. */
   readonly onTransition: (token: number | null) => void;
-}): OutputRouting {
+}): OutputRouting & {
+  /** Ends whatever would still bring the program back. */
+  switchOff(): Promise<void>;
+} {
   let newestTransition = 0;
   const readSelection = () => normalizeProgramOutputSelection(readStatus()?.programOutput);
 
-  async function moveProgram(programOutput: ProgramOutputSelection) {
+  /** Goes from one to the next, for as long as nobody wants the program elsewhere. */
+  async function moveProgram(destinations: readonly ProgramOutputDestination[]) {
     const token = ++newestTransition;
     onTransition(token);
     try {
-      await syncConfig({ programOutput });
+      for (const destination of destinations)
+        if (token === newestTransition) await syncConfig({ programOutput: { destination } });
     } finally {
       if (token === newestTransition) onTransition(null);
     }
+  }
+
+  async function switchOff() {
+    newestTransition += 1;
+    onTransition(null);
+    await syncConfig({ programOutput: { destination: 'off' } });
   }
 
   function isAvailable(destination: ProgramOutputDestination): boolean {
@@ -64,16 +76,20 @@ export function createOutputRouting({
   }
 
   return {
+    switchOff,
     async selectOutputDestination(destination) {
       const current = readSelection();
       const next = normalizeProgramOutputSelection({ destination }, current);
       if (destination === current.destination || next.destination !== destination) return;
       if (!isAvailable(destination)) return;
-      if (destination === 'off') await syncConfig({ programOutput: next });
-      else await moveProgram(next);
+      await (destination === 'off' ? switchOff() : moveProgram([destination]));
+    },
+    async restartOutput() {
+      const { destination } = readSelection();
+      if (destination !== 'off' && isAvailable(destination)) await moveProgram(['off', destination]);
     },
     async configureDisplayTarget(displayId) {
-      await syncConfig({ programOutput: normalizeProgramOutputSelection({ displayId }, readSelection()) });
+      await syncConfig({ programOutput: { displayId } });
     },
     async configureStructureExport(patch = {}) {
       const before = readStructureExport();

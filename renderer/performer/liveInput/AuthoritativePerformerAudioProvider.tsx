@@ -48,24 +48,17 @@ export function AuthoritativePerformerAudioProvider({
 
   useLayoutEffect(() => controller.followAudio(audio), [controller, audio]);
 
-  const [isStartPressed, setStartPressed] = useState(false);
-  const isStageBusy = liveInputHandoffPending || outputTransitionPending;
-  const isStarting =
-    isStartPressed && isPerformer && stage.enabled && stage.livePhase === 'idle' && !isStageBusy;
-  useEffect(() => {
-    if (isStartPressed && !isStarting) setStartPressed(false);
-  }, [isStartPressed, isStarting]);
-
-  const latest = useRef({ audio, show, isStarting });
+  const [isStarting, setStarting] = useState(false);
+  const latest = useRef({ audio, show });
   useLayoutEffect(() => {
-    latest.current = { audio, show, isStarting };
+    latest.current = { audio, show };
   });
   const [handleLiveAction] = useState(() =>
     createShowLiveAction({
       readAudio: () => latest.current.audio,
       readShow: () => latest.current.show,
-      isStarting: () => latest.current.isStarting,
-      setStarting: setStartPressed,
+      restartOutput: controller.restartOutput,
+      setStarting,
     }),
   );
 

@@ -1,58 +1,58 @@
 import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { isStageEngaged, type ShowAudio } from './showLiveInput';
 
-/** The one live button of a show: it starts and stops the stage's input, or what this window still plays in its place. */
+/**
+ * The one live button of a show: it starts and stops the stage's input, or what this window still plays in its place.
+ * When the output itself has failed, it is the way back as well.
+ */
 export function createShowLiveAction({
   readAudio,
   readShow,
-  isStarting,
+  restartOutput,
   setStarting,
 }: {
   readonly readAudio: () => AudioRuntime;
   readonly readShow: () => ShowAudio;
-  readonly isStarting: () => boolean;
+  readonly restartOutput: () => Promise<void>;
+  /** The press counts, though the operator may still have to permit it. */
   readonly setStarting: (isStarting: boolean) => void;
 }): () => Promise<void> {
+  let isStarting = false;
+
   /** The source to start with, or null when it is gone. */
   async function chooseSource() {
     const { selectedLiveInputDeviceKind, liveInputPermissionState, ...audio } = readAudio();
-    const stage = readShow().authoritativePerformerAudio;
-    const localDeviceId = audio.selectedSystemDevice ?? audio.selectedDevice ?? '';
-    const deviceId = stage.selectedDeviceId ?? localDeviceId;
     const needsPermission = selectedLiveInputDeviceKind === 'live' && liveInputPermissionState !== 'granted';
     if (needsPermission && (await audio.requestLiveInputPermission()) !== true) return null;
-    if (deviceId && deviceId !== localDeviceId) audio.setSelectedSystemDevice(deviceId).catch(() => {});
     let selection = audio.liveInputSelection;
     if (selection?.type === 'application') {
       const refreshed = await audio.refreshNativeSources();
       if (refreshed) selection = refreshed.selection;
       if (!selection) return null;
     }
-    const liveInputKind = stage.selectedLiveInputKind ?? selectedLiveInputDeviceKind;
-    return { selection, liveInputKind, ...(!selection && { deviceId: deviceId || null }) };
+    return { selection };
+  }
+
+  async function start(stage: ShowAudio['authoritativePerformerAudio']) {
+    isStarting = true;
+    setStarting(true);
+    try {
+      const source = await chooseSource();
+      if (source) stage.startLiveInput?.(source);
+    } finally {
+      isStarting = false;
+      setStarting(false);
+    }
   }
 
   return async () => {
     const audio = readAudio();
-    const stage = readShow().authoritativePerformerAudio;
+    const { authoritativePerformerAudio: stage } = readShow();
     const isOurs = stage.enabled && stage.liveInputAuthorityAvailable;
-    if (isOurs && stage.canStopLive) {
-      await stage.stopLiveInput?.();
-      return;
-    }
-    if (audio.isLiveInputActive && !(isOurs && isStageEngaged(stage))) {
-      await audio.handleSystemToggle();
-      return;
-    }
-    if (!isOurs || !stage.canStartLive || isStarting()) return;
-    setStarting(true);
-    let request: unknown = null;
-    try {
-      const source = await chooseSource();
-      if (source) request = await stage.startLiveInput?.(source);
-    } finally {
-      // The stage's own word takes over from here, unless it was never asked.
-      if (!request) setStarting(false);
-    }
+    if (isOurs && stage.canStopLive) return stage.stopLiveInput?.();
+    if (audio.isLiveInputActive && !(isOurs && isStageEngaged(stage))) return audio.handleSystemToggle();
+    if (isStarting) return;
+    if (stage.outputPhase === 'failed') await Promise.all([start(stage), restartOutput()]);
+    else if (isOurs && stage.canStartLive) await start(stage);
   };
 }

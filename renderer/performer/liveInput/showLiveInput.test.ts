@@ -6,10 +6,9 @@ import { buildAuthoritativePerformerAudio, type PerformerAudioInput } from '../a
 import { createShowLiveAction } from './showLiveAction';
 import { describeShowAudio, rememberOnAirSince, resolveOnAirKey } from './showLiveInput';
 
-const startLiveInput = vi.fn(
-  async () => ({ domain: 'liveInputToggle', requestId: 1, desiredActive: true }) as const,
-);
-const stopLiveInput = vi.fn(async () => null);
+const startLiveInput = vi.fn();
+const stopLiveInput = vi.fn();
+const restartOutput = vi.fn(async () => {});
 const microphone = {
   deviceId: 'mic',
   deviceLabel: 'Mic',
@@ -119,16 +118,22 @@ test.each([
   ['tries again after a microphone that failed', createStage({ phase: 'error' }), {}, 'start'],
   ['stops the stage', createStage({ phase: 'live' }), {}, 'stop'],
   ['stops what this window still plays', createStage(), { isLiveInputActive: true }, 'toggle'],
-  ['waits for the output', createStage({}, { authoritativeSessionHealth: 'booting' }), {}, null],
-  ['needs the permission to hear', createStage(), { liveInputPermissionState: 'unknown' }, null],
+  ['waits for the output', createStage({}, { authoritativeSessionHealth: 'booting' }), {}, ''],
+  [
+    'brings a failed output back',
+    createStage({}, { authoritativeSessionHealth: 'failed' }),
+    {},
+    'restart,start',
+  ],
+  ['needs the permission to hear', createStage(), { liveInputPermissionState: 'unknown' }, ''],
   [
     'forgets an application that is gone',
     createStage(),
     { liveInputSelection: { type: 'application', applicationToken: 'a', label: 'Player' } },
-    null,
+    '',
   ],
 ])('the live button %s', async (_, stage, fields, expected) => {
-  for (const action of [startLiveInput, stopLiveInput]) action.mockClear();
+  for (const action of [startLiveInput, stopLiveInput, restartOutput]) action.mockClear();
   const audio = createAudio(fields);
   const setStarting = vi.fn();
   await createShowLiveAction({
@@ -138,11 +143,16 @@ test.each([
       liveInputHandoffPending: false,
       outputTransitionPending: false,
     }),
-    isStarting: () => false,
+    restartOutput,
     setStarting,
   })();
-  const calls = { start: startLiveInput, stop: stopLiveInput, toggle: audio.handleSystemToggle };
+  const calls = {
+    restart: restartOutput,
+    start: startLiveInput,
+    stop: stopLiveInput,
+    toggle: audio.handleSystemToggle,
+  };
   const called = Object.entries(calls).filter(([, action]) => vi.mocked(action).mock.calls.length > 0);
-  expect(called.map(([name]) => name)).toEqual(expected ? [expected] : []);
-  if (!expected && setStarting.mock.calls.length > 0) expect(setStarting).toHaveBeenLastCalledWith(false);
+  expect(called.map(([name]) => name).join()).toEqual(expected);
+  if (setStarting.mock.calls.length > 0) expect(setStarting).toHaveBeenLastCalledWith(false);
 });

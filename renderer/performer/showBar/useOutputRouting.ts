@@ -8,7 +8,7 @@ import { describeOutputRouting, type OutputRoutingInput } from './outputRoutingM
 
 /** Where the program goes, and what the operator may do about it. */
 export function useOutputRouting(controller: DesktopOutputController) {
-  const { selectOutputDestination, configureDisplayTarget } = controller;
+  const { selectOutputDestination, restartOutput, configureDisplayTarget } = controller;
   const [select] = useState(() => {
     const keep = rememberLast((input: OutputRoutingInput) => input);
     return (output: DesktopOutputSnapshot | null) =>
@@ -57,10 +57,7 @@ export function useOutputRouting(controller: DesktopOutputController) {
     },
     restartOutput() {
       if (confirmed === 'off' || isPending || !canTurnOff || !isOffered(confirmed)) return;
-      void request(confirmed, async () => {
-        await selectOutputDestination('off');
-        await selectOutputDestination(confirmed);
-      });
+      void request(confirmed, restartOutput);
     },
     selectDisplay: (value: string) =>
       void configureDisplayTarget(value === '' ? null : Number(value)).catch(() => {}),
