@@ -108,8 +108,8 @@ describe('values', () => {
 describe('a controller with feedback', () => {
   const feedback = { outputEnabled: true, outputPort: 9000 };
 
-  test('hears the whole state first, then only what changes', () => {
-    const { open, runtime, sent } = playWithHands();
+  test('hears the whole state first, then only what changes', async () => {
+    const { open, runtime, sent } = playWithHands({ findAddress: async () => '10.0.0.7' });
     runtime.reportControllerValues({
       densityGain: 1,
       bloomEnabled: true,
@@ -122,11 +122,15 @@ describe('a controller with feedback', () => {
     expect(runtime.reportControllerValues({ densityGain: 1, bloomEnabled: false })).toBe(1);
     expect(sent.splice(0)).toEqual([`${host}/bloomEnabled 0`]);
     runtime.configure({ osc: { outputHost: 'desk' } });
-    expect(sent).toEqual([
-      'desk:9000/tessel/control/densityGain 1',
-      'desk:9000/tessel/control/bloomEnabled 0',
-    ]);
+    expect(runtime.reportControllerValues({ densityGain: 2 })).toBe(0);
+    await eventually(() =>
+      expect(sent).toEqual([
+        '10.0.0.7:9000/tessel/control/densityGain 2',
+        '10.0.0.7:9000/tessel/control/bloomEnabled 0',
+      ]),
+    );
     expect(runtime.getStatus().osc.output).toMatchObject({ state: 'ready', sentMessageCount: 5 });
+    await runtime.dispose();
   });
 
   test('may echo everything, even late, and moves nothing; what it says itself counts', () => {

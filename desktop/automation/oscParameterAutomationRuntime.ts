@@ -13,8 +13,9 @@ import {
   type Timers,
 } from '#shared';
 import { createCommandPacer } from './commandPacer';
-import { createControllerFeedback } from './controllerFeedback';
+import type { FindAddress } from './hostAddress';
 import { describeMidiConfig, mergeMidiStatusReport } from './midiStatusReport';
+import { createOscControllerOutput } from './oscControllerOutput';
 import { type OpenOscPort, type OscPort, openOscPort } from './oscPort';
 import { createOscQueryBonjourAdvertiser } from './oscQueryAdvertiser';
 import { createOscQueryParameterAutomationServer } from './oscQueryServer';
@@ -78,6 +79,7 @@ export function createOscParameterAutomationRuntime({
   setTimer = setTimeout,
   clearTimer = (timer) => clearTimeout(timer as NodeJS.Timeout),
   openPort = openOscPort,
+  findAddress,
   createOscQueryServer = createOscQueryParameterAutomationServer,
   createBonjourAdvertiser = createOscQueryBonjourAdvertiser,
 }: Partial<Timers> & {
@@ -87,6 +89,7 @@ export function createOscParameterAutomationRuntime({
   onStatusChange?(): void;
   now?(): number;
   openPort?: OpenOscPort;
+  findAddress?: FindAddress;
   createOscQueryServer?: typeof createOscQueryParameterAutomationServer;
   createBonjourAdvertiser?: typeof createOscQueryBonjourAdvertiser;
 } = {}): OscParameterAutomationRuntime {
@@ -97,11 +100,6 @@ export function createOscParameterAutomationRuntime({
   let sequence = 0;
 
   let oscState: OscState = 'disabled';
-  let output = {
-    state: 'disabled' as OscState,
-    sentMessageCount: 0,
-    lastErrorMessage: null as string | null,
-  };
   let counters = {
     acceptedCommandCount: 0,
     rejectedCommandCount: 0,
@@ -134,9 +132,13 @@ export function createOscParameterAutomationRuntime({
     readPeriodMs: () => Math.max(1, Math.round(1000 / config.maxDispatchHz)),
     publishCommand,
   });
-  const feedback = createControllerFeedback({
+  const output = createOscControllerOutput({
     now,
-    send: (packet, onSent) => port?.send(packet, config.osc.outputHost, config.osc.outputPort, onSent),
+    setTimer,
+    clearTimer,
+    findAddress,
+    onStatusChange,
+    send: (packet, address, outputPort, onSent) => port?.send(packet, address, outputPort, onSent),
   });
   const advertiser = createBonjourAdvertiser({ publishStatus: onStatusChange });
   const queryServer = createOscQueryServer({
@@ -158,13 +160,7 @@ export function createOscParameterAutomationRuntime({
         listenPort: osc.listenPort,
         publicHost,
         advertiseOnLocalNetwork: osc.advertiseOnLocalNetwork,
-        output: {
-          state: output.state,
-          targetHost: osc.outputHost,
-          targetPort: osc.outputPort,
-          sentMessageCount: output.sentMessageCount,
-          lastErrorMessage: output.lastErrorMessage,
-        },
+        output: { ...output.getStatus(), targetHost: osc.outputHost, targetPort: osc.outputPort },
         query: {
           state: query.state,
           listenHost: getOscBindHost(osc),
@@ -179,34 +175,13 @@ export function createOscParameterAutomationRuntime({
     };
   }
 
-  // ------------------------------------------------------------------------------------------------- feedback
-
-  function noteSent(error: unknown) {
-    const state = error ? 'error' : 'ready';
-    const isNews = Boolean(error) || output.state !== state;
-    output = {
-      state,
-      sentMessageCount: output.sentMessageCount + (error ? 0 : 1),
-      lastErrorMessage: error ? readErrorMessage(error) : null,
-    };
-    if (isNews) onStatusChange();
-  }
-
-  function sendControllerOutput(): number {
-    if (!port || oscState !== 'ready' || !config.osc.outputEnabled) return 0;
-    return feedback.sendNews(noteSent);
-  }
-
-  /** Whoever gets feedback from now on gets everything first. */
-  function restartControllerOutput() {
-    feedback.forgetSent();
-    const isReady = oscState === 'ready' && config.osc.outputEnabled;
-    output = { ...output, state: isReady ? 'ready' : 'disabled', lastErrorMessage: null };
-    sendControllerOutput();
-    onStatusChange();
-  }
-
   // ------------------------------------------------------------------------------------------------- the port
+
+  function openOutput() {
+    const { outputEnabled, outputHost, outputPort } = config.osc;
+    if (outputEnabled && oscState === 'ready') output.open({ host: outputHost, port: outputPort });
+    else output.close('disabled');
+  }
 
   function reject(reason: string) {
     counters = {
@@ -218,7 +193,7 @@ export function createOscParameterAutomationRuntime({
   }
 
   function handleMessage(message: OscMessage) {
-    if (feedback.isEcho(message)) return;
+    if (output.isEcho(message)) return;
     const { persistMode } = config;
     const result = normalizePerformerOscAutomationCommand(message, {
       sequence: ++sequence,
@@ -229,7 +204,7 @@ export function createOscParameterAutomationRuntime({
       reject(result.reason);
       return;
     }
-    feedback.noteInput(message);
+    output.noteInput(message);
     const replaced = pacer.enqueue(result.command);
     counters = {
       ...counters,
@@ -244,7 +219,6 @@ export function createOscParameterAutomationRuntime({
   function closePort(nextState: OscState, lastErrorMessage: string | null = null) {
     openingToken++;
     pacer.drop();
-    feedback.forgetSent();
     const closing = port;
     port = null;
     try {
@@ -253,7 +227,7 @@ export function createOscParameterAutomationRuntime({
       queryServer.close(nextState);
       advertiser.close(nextState);
       oscState = nextState;
-      output = { ...output, state: nextState, lastErrorMessage };
+      output.close(nextState, lastErrorMessage);
       counters = { ...counters, lastErrorMessage };
       onStatusChange();
     }
@@ -274,7 +248,7 @@ export function createOscParameterAutomationRuntime({
         onReady: whileCurrent(() => {
           oscState = 'ready';
           counters = { ...counters, lastErrorMessage: null };
-          restartControllerOutput();
+          openOutput();
           const queryPort = getOscQueryPort(osc);
           const oscPort = osc.listenPort;
           queryServer.open({ listenHost: getOscBindHost(osc), listenPort: queryPort, oscPort });
@@ -307,8 +281,8 @@ export function createOscParameterAutomationRuntime({
       if (!isUnchanged || isWanted !== (port !== null)) {
         if (port || !isWanted) closePort(isWanted ? 'closed' : 'disabled');
         if (isWanted) openOsc();
-      } else if (before.output !== getOscOutputSignature(config)) restartControllerOutput();
-      else onStatusChange();
+      } else if (before.output !== getOscOutputSignature(config)) openOutput();
+      onStatusChange();
       return getStatus();
     },
     getConfig: () => config,
@@ -318,10 +292,7 @@ export function createOscParameterAutomationRuntime({
       onStatusChange();
       return getStatus();
     },
-    reportControllerValues(values) {
-      feedback.remember(values);
-      return sendControllerOutput();
-    },
+    reportControllerValues: output.reportValues,
     flush() {
       pacer.flush();
       return getStatus();

@@ -1,8 +1,7 @@
 import { createSocket } from 'node:dgram';
 import { fromBuffer, type OscArgInput, type OscArgOutputOrArray, toBuffer } from 'osc-min';
 import type { OscArgument, OscMessage, OscPacket } from '#shared';
-import { findHostAddress } from './hostAddress';
-import { createHostLookup } from './hostLookup';
+import { readLocalAddress } from './hostAddress';
 
 /** What an OSC port tells whoever opened it. */
 export interface OscPortEvents {
@@ -14,7 +13,7 @@ export interface OscPortEvents {
 
 export interface OscPort {
   /** Calls back with null once the system has taken the datagram; a failure may be told after the port has closed. */
-  send(packet: OscPacket, host: string, port: number, onSent: (error: unknown) => void): void;
+  send(packet: OscPacket, address: string, port: number, onSent: (error: unknown) => void): void;
   close(): void;
 }
 
@@ -43,9 +42,7 @@ function readArgs(args: readonly OscArgOutputOrArray[]): OscArgument[] {
 
 /** A UDP port that speaks OSC. Bundles, which carry messages for later, are left alone. */
 export const openOscPort: OpenOscPort = (address, { onReady, onMessage, onError }) => {
-  const life = new AbortController();
-  const lookup = createHostLookup((host) => findHostAddress(host, life.signal));
-  const socket = createSocket({ type: 'udp4', lookup: lookup as never });
+  const socket = createSocket('udp4');
   socket.on('listening', onReady);
   socket.on('error', onError);
   socket.on('message', (datagram) => {
@@ -58,20 +55,17 @@ export const openOscPort: OpenOscPort = (address, { onReady, onMessage, onError 
     }
     if (packet.oscType === 'message') onMessage({ address: packet.address, args: readArgs(packet.args) });
   });
-  socket.bind({ address: address.host, port: address.port });
+  socket.bind({ address: readLocalAddress(address.host), port: address.port });
 
   return {
-    send({ address: path, args }, host, port, onSent) {
+    send({ address: path, args }, receiver, port, onSent) {
       try {
         const typed = args.map(({ type, value }) => ({ type: TYPE_NAMES[type], value }) as OscArgInput);
-        socket.send(toBuffer({ address: path, args: typed }), port, host, onSent);
+        socket.send(toBuffer({ address: path, args: typed }), port, receiver, onSent);
       } catch (error) {
         onSent(error);
       }
     },
-    close() {
-      life.abort();
-      socket.close();
-    },
+    close: () => void socket.close(),
   };
 };

@@ -1,6 +1,6 @@
 import { type ControlValue, clamp, type HsbColor } from '#engine';
 import {
-  createEchoMemory,
+  createControllerFeedback,
   DEFAULT_PARAMETER_AUTOMATION_CONFIG,
   type MidiPortInfo,
   type MidiState,
@@ -120,11 +120,14 @@ export function createMidiAdapter({
   let portWork: Promise<void> = Promise.resolve();
 
   const controlValues = new Map<string, unknown>();
-  const lastSent = new Map<string, number>();
   const heldActions = new Set<string>();
   /** The colours that knobs have made, for as long as nobody else changes them. */
   const turnedColors = new Map<string, { readonly value: ControlValue; readonly parts: HsbColor }>();
-  const echoes = createEchoMemory<number>({ now });
+  const feedback = createControllerFeedback({
+    now,
+    readStates: () => (output.held()?.connection === 'open' ? readMidiStates() : []),
+    send: (bytes) => output.held()?.send(bytes),
+  });
   const pickup = createMidiPickup({ now });
   const learn = createMidiLearn({ now });
 
@@ -141,25 +144,20 @@ export function createMidiAdapter({
 
   // ------------------------------------------------------------------------------------------- to the devices
 
-  function sendFeedback({ everything = false } = {}): number {
-    const port = output.held();
-    if (!port) return 0;
-    let count = 0;
+  /** The control change for each knob, as if it stood where its control does. */
+  function readMidiStates() {
+    const states = new Map<string, number[]>();
     for (const mapping of config.midi.mappings) {
       const value = readMappedMidiValue(mapping, controlValues.get(mapping.key));
-      const controlKey = buildControlKey(mapping);
-      if (value === null || (!everything && lastSent.get(controlKey) === value)) continue;
-      try {
-        port.send([CONTROL_CHANGE + mapping.channel - 1, mapping.controller, value]);
-      } catch {
-        // The device has just gone, which its port will say in a moment.
-        break;
-      }
-      lastSent.set(controlKey, value);
-      echoes.noteSent(controlKey, value);
-      count++;
+      if (value === null) continue;
+      states.set(buildControlKey(mapping), [CONTROL_CHANGE + mapping.channel - 1, mapping.controller, value]);
     }
-    return count;
+    return states;
+  }
+
+  function tellEverything() {
+    feedback.forgetTold();
+    feedback.tellNews();
   }
 
   // ----------------------------------------------------------------------------------------- from the devices
@@ -212,8 +210,8 @@ export function createMidiAdapter({
 
   function handleControlChange(message: MidiControlChange) {
     const controlKey = buildControlKey(message);
-    if (echoes.isEcho(controlKey, message.value)) return;
-    echoes.noteInput(controlKey);
+    if (feedback.isEcho(controlKey, ([, , value]) => value === message.value)) return;
+    feedback.noteInput(controlKey);
     if (isLearning(message)) return;
     const mapping = config.midi.mappings.find((candidate) => isMappedTo(candidate, message)) ?? null;
     if (mapping && !mayTurn(mapping, message)) {
@@ -284,11 +282,7 @@ export function createMidiAdapter({
         outputErrorMessage: error?.message ?? null,
       });
     },
-    onHeld: () => sendFeedback({ everything: true }),
-    onReleased() {
-      lastSent.clear();
-      echoes.clear();
-    },
+    onHeld: tellEverything,
   });
 
   const releasePorts = () => Promise.all([input.release(), output.release()]);
@@ -366,12 +360,11 @@ export function createMidiAdapter({
       const mappingsChanged = before.mappings !== readMappingSignature();
       if (mappingsChanged) {
         pickup.reset();
-        echoes.clear();
         heldActions.clear();
       }
       if (before.ports !== readPortSignature()) return queuePortWork(connectPorts);
       setStatus({});
-      if (mappingsChanged) sendFeedback({ everything: true });
+      if (mappingsChanged) tellEverything();
     },
     retry: () => queuePortWork(connectPorts),
     receiveMidi({ inputId = config.midi.selectedInputId, channel = 1, controller, value }) {
@@ -388,7 +381,7 @@ export function createMidiAdapter({
           if (target !== null) pickup.follow(buildControlKey(mapping), target);
         }
       }
-      return sendFeedback();
+      return feedback.tellNews();
     },
     getStatus: () => status,
     dispose() {

@@ -34,14 +34,14 @@ export function createMidiPortSlot<Port extends MIDIPort>({
   stateWithoutSelection,
   tell,
   onHeld,
-  onReleased,
+  onReleased = () => {},
 }: {
   /** Null when no port is wanted. It may change while one is being opened. */
   readSelectedId(): string | null;
   stateWithoutSelection: MidiState;
   tell(state: MidiState, port: Port | null, error: MidiError | null): void;
   onHeld(port: Port): void;
-  onReleased(port: Port): void;
+  onReleased?(port: Port): void;
 }): MidiPortSlot<Port> {
   let held: Port | null = null;
 
