@@ -335,11 +335,20 @@ test('a model is void once the input has run on without it', async () => {
   const first = runtime.readLatestFeatureModel();
   expect(first?.observation.frameId).toBe(1);
   setClock(97);
+  expect(runtime.readLatestFeatureModel()).toBe(first);
+  await vi.advanceTimersByTimeAsync(0);
   expect(runtime.readLatestFeatureModel()).toBeNull();
   expect(runtime.readBasis()).toBe(first?.topology);
   expect(runtime.getStatus()).toMatchObject({ latestObservationStale: true, latestObservationAgeMs: 97 });
   observe(2);
   expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(2);
+  // A slow frame looks first, and hears afterwards what came meanwhile.
+  for (const frameId of [3, 4]) {
+    setClock(frameId * 1000);
+    expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(frameId - 1);
+    observe(frameId);
+    await vi.advanceTimersByTimeAsync(0);
+  }
   emit({ type: 'paused' });
   setClock(9999);
   expect(runtime.getStatus().renderAuthorityRevoked).toBe(false);

@@ -128,6 +128,7 @@ export function createAudioFeatureRuntime(
   let onSourceFailure: PcmSourceSnapshot['onFailure'];
   let lastObservationAtMs: number | null = null;
   let progressMarkMs: number | null = null;
+  let overdue: { readonly sinceMarkMs: number; isMissing: boolean } | null = null;
   let workerProcessingMs: number | null = null;
 
   let inputCleanupError: string | null = null;
@@ -380,9 +381,18 @@ export function createAudioFeatureRuntime(
       ignoreFailure(() => audioSession?.reconnectPcmAnalysis(consumer, { reason: reconnectReason }));
   }
 
+  /** What came while the page was busy, as with a slow frame, is heard only after this turn: it isn't missing yet. */
   function isObservationStale(): boolean {
     if (!input || progressMarkMs === null || (phase !== 'running' && phase !== 'draining')) return false;
-    return input.readProgress().livenessTimeMs - progressMarkMs > staleObservationTimeoutMs;
+    if (input.readProgress().livenessTimeMs - progressMarkMs <= staleObservationTimeoutMs) return false;
+    if (overdue?.sinceMarkMs !== progressMarkMs) {
+      const awaited = { sinceMarkMs: progressMarkMs, isMissing: false };
+      overdue = awaited;
+      setTimeout(() => {
+        awaited.isMissing = true;
+      }, 0);
+    }
+    return overdue.isMissing;
   }
 
   return {
