@@ -72,11 +72,14 @@ function installDebianPackages(names) {
   return apt('update', '-qq') && apt('install', '-y', '-qq', '--no-install-recommends', ...names);
 }
 
+/** Beside the browser, the driver with which it draws fastest where there is no GPU: bare servers have none. */
+const BROWSER_PACKAGES = ['chromium', 'libegl1', 'libgl1-mesa-dri'];
+
 /** @returns {string} the browser's path */
 export function ensureBrowser() {
   const found =
     findBrowser() ??
-    (process.env.TESSEL_BROWSER ? null : installDebianPackages(['chromium']) && findBrowser());
+    (process.env.TESSEL_BROWSER ? null : installDebianPackages(BROWSER_PACKAGES) && findBrowser());
   if (found) return found;
   if (process.env.TESSEL_BROWSER)
     fail(`TESSEL_BROWSER names no program that can be started: ${process.env.TESSEL_BROWSER}`);

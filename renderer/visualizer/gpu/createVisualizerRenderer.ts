@@ -9,7 +9,7 @@ import {
   WebGPURendererInitError,
 } from './rendererErrorHooks';
 import { readRendererBackend, reportRendererInfo } from './rendererInfo';
-import { isSoftwareAdapter } from './softwareAdapter';
+import { hasFastSoftwareDriver, isSoftwareAdapter } from './softwareAdapter';
 import { createSoftwarePresentation, type ScreenPath } from './softwarePresentation';
 
 const HIGH_PERFORMANCE = 'high-performance';
@@ -108,8 +108,9 @@ function holdDisposal(renderer: WebGPURenderer, beforehand: () => void): () => b
 }
 
 /**
- * Creates the renderer of one canvas: on WebGPU, or on WebGL2 when asked or when there is nothing better. It records
- * GPU errors on the page, reports a lost device once, and never shows a canvas that has just been resized empty.
+ * Creates the renderer of one canvas: on WebGPU, or on WebGL2 when asked, or when there is nothing better or faster.
+ * It records GPU errors on the page, reports a lost device once, and never shows a canvas that has just been resized
+ * empty.
  */
 export async function createVisualizerRenderer(
   defaults: { canvas: HTMLCanvasElement },
@@ -129,21 +130,23 @@ export async function createVisualizerRenderer(
       ? ({ powerPreference: HIGH_PERFORMANCE } as const)
       : {};
   const adapter = forceWebGL ? null : await findAdapter(powerPreference.powerPreference);
-  const drawsInSoftware = isSoftwareAdapter(adapter?.info);
+  const hasGpu = adapter !== null && !isSoftwareAdapter(adapter.info);
+  const usesWebGl = forceWebGL || (!(hasGpu || xrMode) && hasFastSoftwareDriver());
+  const drawsInSoftware = isSoftwareAdapter(adapter?.info) && !usesWebGl;
 
-  const context = forceWebGL
-    ? canvas.getContext('webgl2', { antialias: true, alpha, powerPreference: HIGH_PERFORMANCE })
+  const context = usesWebGl
+    ? canvas.getContext('webgl2', { antialias: forceWebGL, alpha, powerPreference: HIGH_PERFORMANCE })
     : null;
   const renderer = new WebGPURenderer({
     canvas: drawsInSoftware ? document.createElement('canvas') : canvas,
     alpha,
     antialias: forceWebGL,
     depth: false,
-    forceWebGL,
+    forceWebGL: usesWebGl,
     ...powerPreference,
-    ...(halfFloatOutput && !forceWebGL ? { outputBufferType: HalfFloatType } : {}),
+    ...(halfFloatOutput && !usesWebGl ? { outputBufferType: HalfFloatType } : {}),
     ...(context ? { context: context as unknown as GPUCanvasContext } : {}),
-    ...(adapter ? { requiredLimits: resolveRequiredLimits(adapter) } : {}),
+    ...(adapter && !usesWebGl ? { requiredLimits: resolveRequiredLimits(adapter) } : {}),
   });
   renderer.toneMapping = ACESFilmicToneMapping;
   renderer.toneMappingExposure = 1;

@@ -1,5 +1,6 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { isRecord } from '#engine';
+import { hasFastSoftwareDriver } from './softwareAdapter';
 
 /** One failure that the GPU reported outside of any call. */
 export type GpuErrorRecord = {
@@ -16,6 +17,7 @@ export type RendererInfo = {
   readonly backendType: 'webgl' | 'webgpu' | null;
   /** The backend's class name. */
   readonly backend: string | null;
+  /** Whether WebGL2 draws because WebGPU can't, and not because it is faster. */
   readonly isFallback: boolean;
   readonly error: string | null;
   /** Oldest first. */
@@ -102,12 +104,12 @@ function buildRendererInfo(
       gpuErrors,
     };
   }
-  const isFallback = isWebGlBackend(renderer);
+  const isWebGl = isWebGlBackend(renderer);
   return {
     forceWebGLFallbackTest,
-    backendType: isFallback ? 'webgl' : 'webgpu',
+    backendType: isWebGl ? 'webgl' : 'webgpu',
     backend: readClassName(renderer.backend),
-    isFallback,
+    isFallback: isWebGl && !hasFastSoftwareDriver(),
     error: null,
     gpuErrors,
   };

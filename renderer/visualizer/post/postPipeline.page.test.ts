@@ -35,7 +35,7 @@ async function openStage(useWebGL: boolean, renderProfile: object = {}) {
   const camera = new PerspectiveCamera(90, 1, 0.1, 10);
   camera.position.z = 1;
   const build = useWebGL ? createWebGlFallbackPipeline : createWebGpuPostPipeline;
-  const { pipeline, postNodes } = build(renderer, scene, camera, { renderProfile })!;
+  const { pipeline, postNodes } = build(renderer, scene, camera, { renderProfile, smoothsEdges: true })!;
   return {
     pipeline,
     postNodes,
@@ -119,28 +119,31 @@ test.for(PROBE_BACKENDS)(
   },
 );
 
-test('edges are smoothed, and nothing else is touched', async () => {
-  const stage = await openStage(false);
-  stage.paint([0.6, 0.6, 0.6]);
-  const countShades = async (smaaEnabled: boolean) => {
-    applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled });
-    const pixel = await stage.draw();
-    const shades = Array.from(
-      { length: SIZE * SIZE },
-      (_, index) => pixel(index % SIZE, Math.floor(index / SIZE))[0]!,
-    );
-    return { inside: pixel(32, 32), between: shades.filter((shade) => shade > 20 && shade < 180).length };
-  };
-  const plain = await countShades(false);
-  // The library's tables load by themselves; until they are there, nothing is blended.
-  const smoothed = await vi.waitFor(async () => {
-    const result = await countShades(true);
-    expect(result.between).toBeGreaterThan(plain.between + 20);
-    return result;
-  }, 30_000);
-  expect(smoothed.inside).toEqual(plain.inside);
-  stage.close();
-});
+test.for(PROBE_BACKENDS)(
+  'edges are smoothed, and nothing else is touched ($backend)',
+  async ({ useWebGL }) => {
+    const stage = await openStage(useWebGL);
+    stage.paint([0.6, 0.6, 0.6]);
+    const countShades = async (smaaEnabled: boolean) => {
+      applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled });
+      const pixel = await stage.draw();
+      const shades = Array.from(
+        { length: SIZE * SIZE },
+        (_, index) => pixel(index % SIZE, Math.floor(index / SIZE))[0]!,
+      );
+      return { inside: pixel(32, 32), between: shades.filter((shade) => shade > 20 && shade < 180).length };
+    };
+    const plain = await countShades(false);
+    // The library's tables load by themselves; until they are there, nothing is blended.
+    const smoothed = await vi.waitFor(async () => {
+      const result = await countShades(true);
+      expect(result.between).toBeGreaterThan(plain.between + 20);
+      return result;
+    }, 30_000);
+    expect(smoothed.inside).toEqual(plain.inside);
+    stage.close();
+  },
+);
 
 test.for(PROBE_BACKENDS)(
   'a line of the logo that is thinner than a pixel stays whole ($backend)',
@@ -162,23 +165,26 @@ test.for(PROBE_BACKENDS)(
   },
 );
 
-test('the temporal mean smooths a still picture and lets go of one that jumped', async () => {
-  const stage = await openStage(false, { traaEnabled: true });
-  applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled: false });
-  stage.paint([0.6, 0.6, 0.6]);
-  const readEdge = async () => {
-    const pixel = await stage.draw();
-    return new Set(Array.from({ length: 40 }, (_, index) => pixel(12 + index, 18)[0]!)).size;
-  };
-  const first = await readEdge();
-  for (let frame = 0; frame < 24; frame++) stage.pipeline.render({ width: SIZE, height: SIZE });
-  expect(await readEdge()).toBeGreaterThan(first + 3);
+test.for(PROBE_BACKENDS)(
+  'the temporal mean smooths a still picture and lets go of one that jumped ($backend)',
+  async ({ useWebGL }) => {
+    const stage = await openStage(useWebGL, { traaEnabled: true });
+    applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled: false });
+    stage.paint([0.6, 0.6, 0.6]);
+    const readEdge = async () => {
+      const pixel = await stage.draw();
+      return new Set(Array.from({ length: 40 }, (_, index) => pixel(12 + index, 18)[0]!)).size;
+    };
+    const first = await readEdge();
+    for (let frame = 0; frame < 24; frame++) stage.pipeline.render({ width: SIZE, height: SIZE });
+    expect(await readEdge()).toBeGreaterThan(first + 3);
 
-  stage.square.visible = false;
-  cutTemporalHistory(stage.postNodes, 1);
-  expect((await stage.draw())(32, 32)).toEqual([0, 0, 0, 255]);
-  stage.close();
-});
+    stage.square.visible = false;
+    cutTemporalHistory(stage.postNodes, 1);
+    expect((await stage.draw())(32, 32)).toEqual([0, 0, 0, 255]);
+    stage.close();
+  },
+);
 
 test('another rate keeps the pipeline and its history, other stages bring a new one', async () => {
   const renderer = await createProbeRenderer(false);

@@ -16,6 +16,7 @@ import {
   type RenderQualityProfile,
   resolveRenderQualityProfile,
 } from '#engine';
+import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 import { FULL_SCREEN, type ScreenBounds } from '../volume/screenBounds';
 import { createBloomWatch } from './bloomWatch';
 import { toDisplayColor } from './displayTransform';
@@ -278,18 +279,27 @@ export function createWebGpuPostPipeline(
   });
 }
 
-/** The pipeline without anti-aliasing; null anywhere but on WebGL2. */
+type WebGlPipelineOptions = Omit<PipelineOptions, 'checkpointAovMode'> & {
+  /** Both kinds of anti-aliasing. A fallback does without them, but not what was chosen for being faster. */
+  smoothsEdges?: boolean;
+};
+
+/** The pipeline for WebGL2; null anywhere else. */
 export function createWebGlFallbackPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile = null, drawsStills = false }: Omit<PipelineOptions, 'checkpointAovMode'> = {},
+  {
+    renderProfile = null,
+    drawsStills = false,
+    smoothsEdges = isSoftwareRenderer(renderer),
+  }: WebGlPipelineOptions = {},
 ): BuiltPipeline | null {
   if (!isWebGl(renderer)) return null;
   return createPostPipeline(renderer, scene, camera, {
     renderProfile: readPipelineRenderProfile(renderProfile),
     checkpointAovMode: 'off',
-    isFallback: true,
+    isFallback: !smoothsEdges,
     drawsStills,
   });
 }
