@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ParameterAutomationCommand } from '#shared';
+import type { ParameterAutomationCommand, ParameterAutomationConfigPatch } from '#shared';
 import { connectControlsEvents } from '../state/controlsEventBridge';
 import { createControlsStore } from '../state/controlsStore';
 import { connectParameterAutomation } from './connectParameterAutomation';
@@ -14,8 +14,8 @@ afterEach(() => {
   localStorage.clear();
 });
 
-function connect(answerMs = 0) {
-  const { automation, ...operations } = installTestAutomation({}, answerMs);
+function connect(answerMs = 0, settings: ParameterAutomationConfigPatch = {}) {
+  const { automation, ...operations } = installTestAutomation(settings, answerMs);
   const store = createControlsStore();
   let midiOptions: MidiAdapterOptions = {};
   const disconnect = connectParameterAutomation({
@@ -63,6 +63,13 @@ test('commands go where they belong, and others nowhere', () => {
   play({ key: 'densityGain', value: 1 });
   play({ key: 'densityGain', value: 2, schemaVersion: 7 as 8 });
   expect(store.getSnapshot().controlsState.densityGain).toBe(1);
+});
+
+test('OSC that was left on is on again, and what was off stays off', async () => {
+  const off = connect().operations;
+  const on = connect(0, { osc: { enabled: true } }).operations;
+  await vi.waitFor(() => expect(on.configure.mock.calls).toEqual([[{}]]));
+  expect(off.configure).not.toHaveBeenCalled();
 });
 
 test('where the controls stand is told a few times for many changes, the last one always', async () => {

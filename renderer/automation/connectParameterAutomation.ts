@@ -110,7 +110,13 @@ export function connectParameterAutomation({
     operations.subscribeStatus((status) => adoptConfig(status.config)),
   ];
   reportControls();
-  operations.getConfig().then(adoptConfig, () => {});
+  const start = async () => {
+    const config = await operations.getConfig();
+    adoptConfig(config);
+    // The main process opens nothing before somebody asks for it, as whoever left OSC on does.
+    if (isConnected && config.osc.enabled) await operations.configure({});
+  };
+  start().catch(() => {});
 
   return () => {
     isConnected = false;

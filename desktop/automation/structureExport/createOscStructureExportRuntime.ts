@@ -8,7 +8,7 @@ import {
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
   type StructureExportConfig,
 } from '#shared';
-import { findHostAddress } from '../hostAddress';
+import type { FindAddress } from '../hostAddress';
 import { createStructureLink } from './structureLink';
 import { type OpenStructureSocket, openStructureSocket } from './structureSocket';
 import { createStructureStream, type StructureMoment } from './structureStream';
@@ -33,7 +33,7 @@ export interface OscStructureExportOptions {
   /** False when nobody could be asked. */
   readonly sendSampleRequest?: (request: object) => boolean;
   readonly openSocket?: OpenStructureSocket;
-  readonly findAddress?: (host: string, signal: AbortSignal) => Promise<string>;
+  readonly findAddress?: FindAddress;
   readonly now?: () => number;
   readonly randomUUID?: () => string;
   readonly maxWireCounter?: number;
@@ -53,7 +53,7 @@ export function createOscStructureExportRuntime({
   resolveExpectedProducerRole = () => 'local',
   sendSampleRequest = () => false,
   openSocket = openStructureSocket,
-  findAddress = findHostAddress,
+  findAddress,
   now = () => performance.now(),
   randomUUID = createUuid,
   maxWireCounter = MAX_WIRE_COUNTER,
@@ -142,12 +142,12 @@ export function createOscStructureExportRuntime({
     openSocket,
     findAddress,
     onReady() {
+      stream.doubt();
       enter(producer ? 'active' : 'awaiting-producer');
       if (producer) void greet().catch(reject);
     },
     onLost(error) {
       stopAsking();
-      stream.doubt();
       enter('recovering', readErrorMessage(error));
     },
     onAddressUnknown: () => enter('awaiting-producer'),

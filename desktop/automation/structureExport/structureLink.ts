@@ -1,5 +1,6 @@
 import { readErrorMessage } from '#engine';
 import { STRUCTURE_EXPORT_OSC_SCHEMA } from '#shared';
+import { type FindAddress, followHostAddress } from '../hostAddress';
 import { encodeOscStructurePacketBytes, type StructureMessage } from './structureMessages';
 import {
   createStructureSendQueue,
@@ -13,7 +14,7 @@ export interface StructureLinkOptions extends StructureSendEvents {
   /** What arrives after nobody wants the link any more is of no interest. */
   readonly isWanted: () => boolean;
   readonly openSocket: OpenStructureSocket;
-  readonly findAddress: (host: string, signal: AbortSignal) => Promise<string>;
+  readonly findAddress?: FindAddress;
   readonly onReady: () => void;
   /** The socket has failed and will be opened again. */
   readonly onLost: (error: unknown) => void;
@@ -23,7 +24,7 @@ export interface StructureLinkOptions extends StructureSendEvents {
 const RECOVERY_BACKOFF_MS = [100, 500, 2000];
 const { maxDatagramBytes } = STRUCTURE_EXPORT_OSC_SCHEMA;
 
-/** The way to one receiver: an address that is looked up once, and a socket that comes back when it fails. */
+/** The way to one receiver: an address that is followed, and a socket that comes back when it fails. */
 export function createStructureLink({
   isWanted,
   openSocket,
@@ -36,7 +37,7 @@ export function createStructureLink({
   let socket: StructureSocket | null = null;
   let isSocketReady = false;
   let target: StructureTarget | null = null;
-  let lookup: AbortController | null = null;
+  let stopFollowing = () => {};
   let lookupError: string | null = null;
   let failures = 0;
   let recoveryTimer: NodeJS.Timeout | undefined;
@@ -99,21 +100,21 @@ export function createStructureLink({
     open,
     /** Until the name has an address, nothing is sent; the output's settings never wait for it. */
     aim(host: string, port: number): void {
-      lookup?.abort();
-      const own = (lookup = new AbortController());
+      stopFollowing();
       target = lookupError = null;
-      findAddress(host, own.signal).then(
-        (address) => {
-          if (lookup !== own) return;
+      stopFollowing = followHostAddress({
+        host,
+        findAddress,
+        onAddress(address) {
           target = { address, port };
+          lookupError = null;
           beginWhenReady();
         },
-        (error) => {
-          if (lookup !== own || !isWanted()) return;
+        onUnknown(error) {
           lookupError = readErrorMessage(error);
           onAddressUnknown();
         },
-      );
+      });
     },
     /** True once everything has left; false when it never will. */
     send: async (kind: StructureBatchKind, messages: readonly StructureMessage[]): Promise<boolean> =>
@@ -127,8 +128,8 @@ export function createStructureLink({
     close(): void {
       clearTimeout(recoveryTimer);
       failures = 0;
-      lookup?.abort();
-      lookup = lookupError = target = null;
+      stopFollowing();
+      lookupError = target = null;
       closeSocket();
     },
   };

@@ -186,8 +186,8 @@ test('an Escape closes the list of targets first, and then the sheet', async () 
   await expect.element(page.getByRole('button', { name: /Control I\/O/ })).toHaveFocus();
 });
 
-test('Data Out goes through the output, and only while that is free', async () => {
-  const onStructureExportChange = vi.fn<(config: StructureExportConfig) => void>();
+test('Data Out goes through the output, which may refuse', async () => {
+  const onStructureExportChange = vi.fn(async (_config: StructureExportConfig) => {});
   const selectedOutputConfig = {
     structureExport: {
       enabled: true,
@@ -205,6 +205,29 @@ test('Data Out goes through the output, and only while that is free', async () =
     updateRateHz: 60,
   });
   expect(page.getByText('Control changes').query()).toBeNull();
+  onStructureExportChange.mockRejectedValueOnce(new Error('An update is under way'));
+  await press('15 Hz OSC data update rate');
+  await expect.element(page.getByText('OSC data: An update is under way')).toBeVisible();
+  await press('15 Hz OSC data update rate');
+  await expect.element(page.getByText(/An update/)).not.toBeInTheDocument();
+});
+
+test('what is typed while a change is on its way is kept, though the sheet closes', async () => {
+  installTestAutomation();
+  await mount(<BarOfSlowOutput changes={[]} />);
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: false });
+  await press('Control I/O: Off');
+  await press('Data Out', 'tab');
+  const values = { 'OSC data target host': 'desk', 'OSC data target port': '9107' };
+  for (const [name, text] of Object.entries(values)) {
+    await userEvent.clear(field(name));
+    await userEvent.type(field(name), text);
+  }
+  await userEvent.keyboard('{Escape}');
+  await press('Control I/O: Off');
+  for (const [name, text] of Object.entries(values)) {
+    expect(String((field(name).element() as HTMLInputElement).value)).toBe(text);
+  }
 });
 
 test('a change of Data Out that is on its way leaves the keyboard where it is', async () => {

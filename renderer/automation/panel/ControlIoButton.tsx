@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { readErrorMessage } from '#engine';
 import {
   type MidiPortInfo,
   normalizeStructureExportConfig,
@@ -64,6 +65,7 @@ export function ControlIoButton({
   const buttonRef = useRef<HTMLButtonElement>(null);
   const [tab, setTab] = useState<ControlIoTab>('osc');
   const [learnKey, setLearnKey] = useState('densityGain');
+  const [exportRefusal, setExportRefusal] = useState<string | null>(null);
   const automation = useParameterAutomation();
   const { available, busy, config, status, configure } = automation;
   const placement = useFloatingPlacement(open && available, buttonRef, placeControlIoSheet);
@@ -96,13 +98,23 @@ export function ControlIoButton({
     (midi: Partial<ParameterAutomationMidiConfig>) => void configure({ midi }),
     [configure],
   );
+  const newestExport = useRef(exportConfig);
+  newestExport.current = exportConfig;
   const updateStructureExport = useCallback(
-    (change: Partial<StructureExportConfig>) => {
-      const isSwitchingOff = change.enabled === false && exportConfig.enabled;
-      if ((outputBusy || isExportDisabled) && !isSwitchingOff) return;
-      onStructureExportChange?.(normalizeStructureExportConfig({ ...exportConfig, ...change }, exportConfig));
+    async (change: Partial<StructureExportConfig>) => {
+      const before = newestExport.current;
+      const isSwitchingOff = change.enabled === false && before.enabled;
+      if (isExportDisabled && !isSwitchingOff) return;
+      // Two fields that go at once each send what was left in them.
+      newestExport.current = normalizeStructureExportConfig({ ...before, ...change }, before);
+      try {
+        await onStructureExportChange?.(newestExport.current);
+        setExportRefusal(null);
+      } catch (error) {
+        setExportRefusal(readErrorMessage(error));
+      }
     },
-    [exportConfig, outputBusy, isExportDisabled, onStructureExportChange],
+    [isExportDisabled, onStructureExportChange],
   );
   const newest = useRef(automation);
   newest.current = automation;
@@ -122,6 +134,7 @@ export function ControlIoButton({
     input: readStatusMessage(status?.midi.lastErrorMessage),
     output: readStatusMessage(status?.midi.outputErrorMessage),
   });
+  const exportError = exportConfig.enabled ? readStatusMessage(exportStatus?.lastErrorMessage) : null;
   const exportView = useUnchanged({ label: exportLabel, variant: exportVariant });
   if (!available) return null;
   const label = `Control I/O: ${whole.label}`;
@@ -189,6 +202,7 @@ export function ControlIoButton({
                 <DataOutPanel
                   config={exportConfig}
                   disabled={isExportDisabled}
+                  error={exportRefusal ?? exportError}
                   isBusy={outputBusy}
                   statusTitle={describeStructureExportStatusTitle(exportStatus, exportConfig)}
                   updateStructureExport={updateStructureExport}

@@ -9,6 +9,7 @@ export const DataOutPanel = memo(function DataOutPanel({
   config,
   view,
   statusTitle,
+  error,
   isBusy,
   disabled,
   updateStructureExport,
@@ -16,6 +17,7 @@ export const DataOutPanel = memo(function DataOutPanel({
   config: StructureExportConfig;
   view: ControlIoView;
   statusTitle: string;
+  error: string | null;
   isBusy: boolean;
   disabled: boolean;
   updateStructureExport: (change: Partial<StructureExportConfig>) => void;
@@ -71,6 +73,7 @@ export const DataOutPanel = memo(function DataOutPanel({
           ))}
         </div>
       </div>
+      {error && <p className="control-io-error">OSC data: {error}</p>}
     </ControlIoCard>
   );
 });

@@ -1,8 +1,8 @@
-import { type ReactNode, useEffect, useId, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 
 /**
- * A field whose every edit is sent, one at a time and the newest next. What is typed stays as it is typed, whatever
- * the settings make of it, until the field is left.
+ * A field whose every edit is sent, one at a time and the newest next, at the latest when the field goes. What is typed
+ * stays as it is typed, whatever the settings make of it, until the field is left.
  */
 export function DraftField({
   name,
@@ -42,6 +42,16 @@ export function DraftField({
   useEffect(() => {
     if (isSettled) setDraft(null);
   }, [isSettled]);
+
+  const leftRef = useRef({ unsent, onEdit });
+  leftRef.current = { unsent, onEdit };
+  useEffect(
+    () => () => {
+      const left = leftRef.current;
+      if (left.unsent !== null) left.onEdit(left.unsent);
+    },
+    [],
+  );
 
   return (
     <div className="control-io-field" data-port={isPort || undefined}>

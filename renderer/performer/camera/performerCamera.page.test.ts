@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type CameraPose, cameraPoseToOrbit, createCameraIntentStore, DEFAULT_CAMERA_POSE } from '#engine';
+import {
+  CAMERA_FEEDBACK_EVENT,
+  type CameraFeedback,
+  type CameraPose,
+  cameraPoseToOrbit,
+  createCameraIntentStore,
+  DEFAULT_CAMERA_POSE,
+} from '#engine';
 import { dispatchCameraCommand } from '../../operator/camera/dispatchCameraCommand';
 import { CAMERA_COMMIT_IDLE_MS, createPerformerCamera, type PerformerCamera } from './performerCamera';
 
@@ -57,8 +64,17 @@ test('a drag passes at most 30 views a second, and ends exactly where the hand d
 
 test('a controller is followed in a glide, by the shorter way', () => {
   const turnTo = (value: number) => dispatchCameraCommand({ cameraOrbit: { axis: 'azimuth', value } });
+  const told = new Set<number>();
+  const listen = ({ detail }: CustomEventInit<CameraFeedback>) =>
+    void told.add(Math.round(detail!.values.cameraOrbitAzimuth));
+  window.addEventListener(CAMERA_FEEDBACK_EVENT, listen);
   turnTo(170);
-  vi.advanceTimersByTime(1000);
+  vi.advanceTimersByTime(100);
+  // As a stage does that keeps up.
+  camera.follow({ ...situation, appliedCameraPose: structuredClone(camera.displayCameraPoseRef.current) });
+  vi.advanceTimersByTime(900);
+  window.removeEventListener(CAMERA_FEEDBACK_EVENT, listen);
+  expect([...told]).toEqual([170]);
   expect(sent.at(-1)).toMatchObject({ azimuth: 170, cut: false, passing: false });
   sent.length = 0;
   turnTo(-170);

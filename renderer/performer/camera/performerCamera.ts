@@ -106,10 +106,13 @@ export function createPerformerCamera({
   let commitTimer: ReturnType<typeof setTimeout> | undefined;
   let glideTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** Controllers hear where the view is going: on the way there it would pull back the hand that sent it. */
+  const tellControllers = (pose: CameraPose) => dispatchCameraFeedback(glideTarget ?? pose);
+
   function show(pose: CameraPose) {
     displayed.current = pose;
     lastShownAt = now();
-    dispatchCameraFeedback(pose);
+    tellControllers(pose);
   }
 
   const send: DispatchCameraState = (command, options) => {
@@ -259,7 +262,7 @@ export function createPerformerCamera({
       if (isStageAuthoritative && appliedCameraPose && isNews && !isOutdated) {
         awaitedPose = null;
         displayed.current = appliedCameraPose;
-        dispatchCameraFeedback(appliedCameraPose);
+        tellControllers(appliedCameraPose);
       }
       tellListeners();
     },
