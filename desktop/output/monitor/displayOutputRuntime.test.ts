@@ -162,17 +162,26 @@ test('a screen that is unplugged, comes back or changes its scale gets another w
   expect(onGeometryChanged).toHaveBeenCalledOnce();
 });
 
-test.each<[string, string, () => void]>([
-  ['closed by somebody', 'Display window closed.', () => opened[0]!.emit('closed')],
-  ['whose page has crashed', 'Display renderer disconnected.', () => opened[0]!.emit('process-gone')],
-  ['whose page does not load', 'no page', () => opened[0]!.load(new Error('no page'))],
-])('a window %s is given up, and opened anew by the next configuration', async (_, message, spoil) => {
+test.each<[string, string, (window: Opened) => void]>([
+  ['closed by somebody', 'Display window closed.', (window) => window.emit('closed')],
+  ['whose page has crashed', 'Display renderer disconnected.', (window) => window.emit('process-gone')],
+  ['whose page does not load', 'no page', (window) => window.load(new Error('no page'))],
+])('a window %s is replaced, unless the last one was and has shown nothing', async (_, message, spoil) => {
   await choose(1);
-  spoil();
+  spoil(opened[0]!);
+  await settled();
+  expect([opened.length, display.getStatus().error]).toEqual([2, null]);
+  say('presented', { program: {} });
+  await settled();
+  spoil(opened[1]!);
+  await settled();
+  expect([opened.length, display.getStatus().error]).toEqual([3, null]);
+
+  spoil(opened[2]!);
   await settled();
   expect(display.getStatus()).toMatchObject({ phase: 'unavailable', error: { message }, failureCount: 1 });
-  expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 2 });
-  expect(opened).toHaveLength(2);
+  expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 4 });
+  expect(opened).toHaveLength(4);
 });
 
 test('a show is live when its first frame, or a later one, is on the screen', async () => {

@@ -106,6 +106,8 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
   let sourceBootstrapped = false;
   let disposed = false;
   let session = sessionOf('disabled');
+  /** The window has taken the place of a lost one, and hasn't shown anything yet. */
+  let isReplacement = false;
   /** The first frame of a show that is about to go live; once it or a later one is on the display, the show is. */
   let boundary: { readonly program: ProgramFrameDescriptor; readonly token: Token } | null = null;
 
@@ -167,6 +169,13 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     emitStatus();
   }
 
+  /** Nobody can mend a screen by hand in the middle of a show: like a frozen stage, it is replaced once by itself. */
+  function replaceLost(lost: DisplaySession, error: string) {
+    if (lost !== session || isReplacement) return fail(lost, error);
+    begin(lost.target);
+    isReplacement = true;
+  }
+
   async function openWindow(opened: DisplaySession, target: DisplayTarget) {
     try {
       const window = options.createWindow(target);
@@ -177,19 +186,20 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
         isMinimized: window.isMinimized,
         isVisible: () => opened.phase === 'ready' && window.isVisible(),
       };
-      window.page.on('process-gone', () => fail(opened, 'Display renderer disconnected.'));
-      window.on('closed', () => fail(opened, 'Display window closed.'));
+      window.page.on('process-gone', () => replaceLost(opened, 'Display renderer disconnected.'));
+      window.on('closed', () => replaceLost(opened, 'Display window closed.'));
       await window.loadURL(new URL('display-output.html', options.getStageUrl()).href);
       if (opened !== session || opened.phase !== 'loading') return;
       opened.phase = 'ready';
       emitStatus();
     } catch (error) {
-      fail(opened, readErrorMessage(error));
+      replaceLost(opened, readErrorMessage(error));
     }
   }
 
   function begin(target: DisplayTarget | null): DisplaySession {
     generation += 1;
+    isReplacement = false;
     const made = sessionOf(!config.enabled ? 'disabled' : target ? 'loading' : 'awaiting-display', target);
     replaceSession(made);
     if (target && made === session) openWindow(made, target);
@@ -227,6 +237,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
 
   function notePresented(frame: Frame, value: unknown) {
     if (!host.notePresented(frame, value)) return false;
+    isReplacement = false;
     const { program } = value as MonitorDelivery;
     if (!boundary || identifyMonitorProgram(boundary.program) !== identifyMonitorProgram(program))
       return true;

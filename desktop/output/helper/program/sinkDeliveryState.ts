@@ -43,6 +43,7 @@ export type NativeStallClassification =
   | 'first-publish'
   | 'render-ack'
   | 'render-stall'
+  | 'stage-lost'
   | 'handle-starvation'
   | 'pure-publish-stall'
   | 'debug-recreate';

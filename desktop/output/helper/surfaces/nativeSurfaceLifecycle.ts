@@ -78,7 +78,7 @@ export function createNativeSurfaceLifecycleRuntime({
     destroyActiveSurface: (options?: SurfaceTeardown) =>
       stage.renderHost ? destroyAuthoritativeRenderHost(options) : destroyNativeOutputStageWindow(options),
     getAuthoritativeRenderHostFailure: () => stage.renderHostFailure,
-    /** The long-lived stage has died. It isn't made anew by itself: what killed it might do so again. */
+    /** The long-lived stage has died, also anew. No further one is made by itself: what killed it might do so again. */
     async failAuthoritativeRenderHost(host: AuthoritativeRenderHost, error: Error): Promise<void> {
       if (host !== stage.renderHost || stage.renderHostFailure) return;
       stage.renderHostFailure = error;

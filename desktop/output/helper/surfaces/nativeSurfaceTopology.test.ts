@@ -67,9 +67,24 @@ test('ten quick changes of everything leave one window with one session', async 
   expect(rig.sink.phase).toBe('publishing');
 });
 
-test('a stage that has died stays away, and says why, until it is no longer asked for', async () => {
+test('a stage that has died is replaced; one that dies before it shows anything stays away, and says why', async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
+  // The main process has to agree first.
+  rig.runUnsafeOutputWork = async (work) => {
+    await Promise.resolve();
+    return work();
+  };
   await configure(HOSTED);
+  const session = rig.getSession();
+  for (const end of ['die', 'destroy'] as const) {
+    await rig.showFrame(1);
+    rig.getWindow()![end]();
+    await settle();
+    await settle();
+    expect(living()).toEqual([rig.getWindow()]);
+    expect([rig.errors.at(-1), rig.getSession()]).toEqual([null, session]);
+  }
+  error.mockClear();
   rig.getWindow()!.die();
   const reason = 'Authoritative render host renderer process exited. {"reason":"killed","exitCode":9}';
   await settle();
@@ -84,8 +99,11 @@ test('a stage that has died stays away, and says why, until it is no longer aske
 
   // Within a show, its output is switched off and on again. Somebody may also have ended the browser in good order.
   for (const end of ['die', 'destroy'] as const) {
-    rig.getWindow()![end]();
-    await settle();
+    for (let count = 0; count < 2; count++) {
+      rig.getWindow()![end]();
+      await settle();
+      await settle();
+    }
     expect([rig.errors.at(-1), rig.output.isStageLost()]).toEqual([expect.any(String), true]);
     expect(await configure({ enabledSinks: [] })).toBeNull();
     expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();

@@ -41,7 +41,7 @@ export interface NativeSurfaceTopologyOptions {
   readonly onStageDocumentLoaded: (window: OffscreenWindow) => void;
   readonly surfaces: NativeSurfaceLifecycle;
   readonly lifecycle: Pick<SinkLifecycle, 'resetSinkDeliveryState' | 'setSinkPhase' | 'markSinkUnhealthy'>;
-  readonly recovery: Pick<NativeRecovery, 'rearmNativeOutputWatchdogs'>;
+  readonly recovery: Pick<NativeRecovery, 'rearmNativeOutputWatchdogs' | 'replaceLostStage'>;
   readonly repaint: Pick<NativeInvalidate, 'requestNativeOutputRepaint'>;
   readonly diagnostics: Pick<
     NativeDiagnostics,
@@ -74,13 +74,16 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
     );
     window.page.on(
       'process-gone',
-      whileCurrent(() => lifecycle.markSinkUnhealthy('Render process exited.')),
+      whileCurrent(() => {
+        // The long-lived stage hears of it by itself.
+        if (!stage.renderHost) lifecycle.markSinkUnhealthy('Render process exited.');
+      }),
     );
     window.on(
       'closed',
       whileCurrent(() => {
         const { renderHost } = stage;
-        if (renderHost) return void endWithItsPage(renderHost, new Error('The output stage has closed.'));
+        if (renderHost) return void replaceLostHost(renderHost, new Error('The output stage has closed.'));
         surfaces.clearNativeOutputStageWindowState();
         options.emitStatusChange();
       }),
@@ -149,16 +152,23 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
       createWindow: options.createWindow,
       getStageUrl: options.getStageUrl,
       resolveLoadTimeoutMs: options.patience.resolveStageReadyTimeoutBudgetMs,
-      onFatal: (error) => void endWithItsPage(host, error),
+      onFatal: (error) => void replaceLostHost(host, error),
     });
     return host;
   }
 
-  async function endWithItsPage(host: AuthoritativeRenderHost, error: Error) {
-    if (host !== stage.renderHost) return;
-    const ended = surfaces.failAuthoritativeRenderHost(host, error);
+  /** A browser that ends takes its page along, and both say so. */
+  let lostWindow: OffscreenWindow | null = null;
+
+  async function replaceLostHost(host: AuthoritativeRenderHost, error: Error) {
+    const window = host.getWindow();
+    if (host !== stage.renderHost || (window !== null && window === lostWindow)) return;
+    lostWindow = window;
     diagnostics.pushNativeOutputTrace('authoritative-render-host-fatal', { message: error.message });
     console.error('[Tessel output][authoritative-render-host:fatal]', error);
+    if (await options.recovery.replaceLostStage(error.message)) return;
+    if (host !== stage.renderHost) return;
+    const ended = surfaces.failAuthoritativeRenderHost(host, error);
     options.setNativeOutputError(error.message);
     options.emitStatusChange();
     await ended.catch((failure) => {

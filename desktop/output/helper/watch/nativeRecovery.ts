@@ -106,8 +106,8 @@ export function createNativeRecoveryRuntime({
       isStageLive() ? patience.steadyStatePublishStallTimeoutMs : patience.profileRenderAckTimeoutMs,
   };
   const timers = new Map<WatchdogName | 'startup-repaint', ReturnType<typeof setTimeout>>();
-  /** Watchdogs whose first remedy is spent, until a program image shows that it helped. */
-  const tried = new Set<WatchdogName>();
+  /** Whose first remedy is spent, until a program image shows that it helped. */
+  const tried = new Set<WatchdogName | 'stage-lost'>();
   let recoveryCount = 0;
   /** The number of the recovery that runs; null when none does. */
   let activeRecovery: number | null = null;
@@ -309,6 +309,12 @@ export function createNativeRecoveryRuntime({
 
   return {
     requestFullNativeSurfaceRecovery,
+    /** The stage's page has died: it is replaced as a frozen one is. False when that can't help any more. */
+    async replaceLostStage(reason: string): Promise<boolean> {
+      if (tried.has('stage-lost')) return false;
+      tried.add('stage-lost');
+      return requestFullNativeSurfaceRecovery({ reason, classification: 'stage-lost' });
+    },
     abandonActiveRecovery,
     resetRecoveryAttempts,
     rearmNativeOutputWatchdogs,
