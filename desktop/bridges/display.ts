@@ -6,6 +6,8 @@ import { connectContract } from './connectContract';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 
 const CANVAS = 'program-display';
+/** Longer than the application takes to send pictures again by itself. */
+const RETRY_DELAY_MS = 1000;
 const monitor = createProgramMonitorConsumer({ page, channels: DISPLAY_OUTPUT_CHANNELS });
 
 const { tookFocus } = connectContract(page, SCREEN_PAGE);
@@ -19,8 +21,12 @@ const sendViewport = () =>
 
 addEventListener('DOMContentLoaded', () => {
   const canvas = document.getElementById(CANVAS)!;
-  const unsubscribe = monitor.subscribe(({ phase }) => {
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  const unsubscribe = monitor.subscribe(({ phase, error }) => {
     canvas.style.visibility = phase === 'presenting' || phase === 'stale' ? 'visible' : 'hidden';
+    clearTimeout(retry);
+    // Nobody is here to be asked: a GPU that was lost, or a picture that couldn't be drawn, is tried anew without end.
+    if (phase === 'unavailable' && error) retry = setTimeout(monitor.retry, RETRY_DELAY_MS);
   });
   sendViewport();
   monitor.attach(CANVAS);
@@ -30,6 +36,7 @@ addEventListener('DOMContentLoaded', () => {
   document.addEventListener('visibilitychange', sendViewport);
   const leave = () => {
     unsubscribe();
+    clearTimeout(retry);
     monitor.detach(CANVAS);
   };
   addEventListener('pagehide', leave, { once: true });

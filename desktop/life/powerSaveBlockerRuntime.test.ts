@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { createPowerSaveBlockerRuntime } from './powerSaveBlockerRuntime';
+import { expect, test, vi } from 'vitest';
+import { createPowerSaveBlockerRuntime, HOLD_AGAIN_AFTER_MS } from './powerSaveBlockerRuntime';
 
 /** Counts how many blockers keep the screens awake; the first id is 0. */
 function fakeBlocker() {
@@ -46,11 +46,16 @@ test.each([
   expect(powerSaveBlocker.started.size).toBe(0);
 });
 
-test('a blocker that the system has ended is started again', () => {
+test('a blocker that the system has ended is started again, but not with every status', () => {
+  vi.useFakeTimers();
   const powerSaveBlocker = fakeBlocker();
   const runtime = createPowerSaveBlockerRuntime({ powerSaveBlocker });
   runtime.syncOutputPhase('live');
   powerSaveBlocker.started.clear();
   runtime.syncOutputPhase('live');
+  expect(powerSaveBlocker.started.size).toBe(0);
+  vi.advanceTimersByTime(HOLD_AGAIN_AFTER_MS);
+  runtime.syncOutputPhase('live');
   expect(powerSaveBlocker.started.size).toBe(1);
+  vi.useRealTimers();
 });

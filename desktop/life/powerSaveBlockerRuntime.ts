@@ -8,6 +8,9 @@ export interface PowerSaveBlockerRuntime {
   dispose(): void;
 }
 
+/** Where nothing can hold the screens, there is no use in trying with every status. */
+export const HOLD_AGAIN_AFTER_MS = 60_000;
+
 /** A live show that passes through a transition is still a show; one that is only on its way to live isn't yet. */
 export function shouldBlockForPhase(phase: string | null, lastStableLivePhase: boolean): boolean {
   return phase === 'live' || (phase === 'transitioning-live' && lastStableLivePhase);
@@ -22,18 +25,26 @@ export function createPowerSaveBlockerRuntime({
 }): PowerSaveBlockerRuntime {
   let blockerId: number | null = null;
   let lastStableLivePhase = false;
+  let startedAtMs = Number.NEGATIVE_INFINITY;
 
   const isStarted = () => blockerId !== null && powerSaveBlocker.isStarted(blockerId);
 
   function stop() {
     if (isStarted()) powerSaveBlocker.stop(blockerId!);
     blockerId = null;
+    startedAtMs = Number.NEGATIVE_INFINITY;
+  }
+
+  function start() {
+    if (isStarted() || Date.now() - startedAtMs < HOLD_AGAIN_AFTER_MS) return;
+    startedAtMs = Date.now();
+    blockerId = powerSaveBlocker.start(blockerType);
   }
 
   return {
     syncOutputPhase(phase) {
       if (!shouldBlockForPhase(phase, lastStableLivePhase)) stop();
-      else if (!isStarted()) blockerId = powerSaveBlocker.start(blockerType);
+      else start();
       if (phase !== 'transitioning-live') lastStableLivePhase = phase === 'live';
     },
     isStarted,

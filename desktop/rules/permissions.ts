@@ -3,9 +3,12 @@ import type { PageSessions, PermissionRule } from '#shell';
 const WEB_MIDI_PERMISSIONS: readonly string[] = ['midi', 'midiSysex'];
 export const OUTPUT_STAGE_PARTITION = 'tessel-output-stage';
 
-/** Pages may always hear and see devices; controllers only where they are used. Everything else is refused. */
+const ALWAYS: readonly string[] = ['media', 'screen-wake-lock'];
+
+/** Pages may always hear and see devices, and keep their screen awake; controllers only where they are used. */
 export function createPermissionRule({ allowMidi = false } = {}): PermissionRule {
-  return (permission) => permission === 'media' || (allowMidi && WEB_MIDI_PERMISSIONS.includes(permission));
+  return (permission) =>
+    ALWAYS.includes(permission) || (allowMidi && WEB_MIDI_PERMISSIONS.includes(permission));
 }
 
 export function installDesktopPermissionHandlers(sessions: PageSessions): void {

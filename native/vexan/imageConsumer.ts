@@ -45,6 +45,7 @@ export function createImageConsumer(
   let binding: ImageBinding | null = null;
   let copying: Promise<void> = Promise.resolve();
   let copyInFlight = false;
+  let isStopped = false;
   /** Only for the current scaling; pictures of the program's own size need none. */
   let scaled = new Uint8Array();
 
@@ -95,13 +96,18 @@ export function createImageConsumer(
           open(join(channel, backingName(imageEpoch, index)), 'wx', 0o600),
         ),
       );
+      const closeFiles = () => Promise.all(files.map((file) => file.close()));
       try {
         // Written once, so that missing memory shows now.
         const black = new Uint8Array(width * height * 4);
         for (const file of files) await file.write(black, 0, black.length, 0);
       } catch (error) {
-        await Promise.all(files.map((file) => file.close()));
+        await closeFiles();
         throw error;
+      }
+      if (isStopped) {
+        await closeFiles();
+        return null;
       }
       const free = new Set(files.keys());
       generation = { imageEpoch, width, height, files, free, lent: new Map(), lastLease: 0n };
@@ -151,6 +157,7 @@ export function createImageConsumer(
       copyInFlight = false;
     },
     async stop() {
+      isStopped = true;
       await endGeneration();
       callbacks.onStopped(identity);
     },

@@ -123,6 +123,12 @@ test('a frame reaches its consumer and other programs, pixel for pixel', async (
   expect(await submit(60, 40)).toMatchObject({ publication: { state: 'off' } });
 });
 
+test('a session that ends while pictures are being made for it keeps none of them', async () => {
+  const made = showAt(60, 40);
+  await session.dispose();
+  expect(await made).toBeNull();
+});
+
 test('a smaller view gets the mean of what each of its pixels covers', async () => {
   const bars = Uint8Array.from({ length: 60 * 40 * 4 }, (_, at) => {
     const column = Math.floor(at / 4) % 60;

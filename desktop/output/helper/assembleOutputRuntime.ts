@@ -324,6 +324,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     getConfig,
     setConfig(next) {
       config = next;
+      surfaces.noteConfiguration(next);
     },
     syncNativePublication: program.syncNativePublication,
     retireObsoleteDirectDisplay: display.retireObsoleteSelection,
@@ -361,7 +362,10 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     onConfigurationSettled: lifecycle.endConfigApply,
   });
   const shutdown = createOutputShutdownGate({
-    closeOutputConfiguration: configuration.close,
+    closeOutputConfiguration() {
+      native.endLoadingStage();
+      return configuration.close();
+    },
     runUnsafeOutputWork,
     emitStatusChange,
     async disposeRuntime() {

@@ -23,8 +23,10 @@ export interface MonitorReconciler<Child> {
   whenIdle(): Promise<void>;
   /** Settles with true once the producer sends nothing more. */
   deactivate(consumer?: MonitorHostState<Child>['consumer']): Promise<boolean>;
-  /** Ends the delivery that this was about, if it is still the current one. */
+  /** Ends the delivery that this was about, if it is still the current one. Another one follows by itself. */
   fail(intent: MonitorIntent<Child>, failure: unknown): void;
+  /** The same for a page that can't show pictures: it comes back with a renderer of its own. */
+  endDelivery(intent: MonitorIntent<Child>, failure: unknown): void;
   retire(generation: MonitorGeneration<Child>): void;
   /** Forgets what nobody holds any more, and goes on where a place was awaited. */
   collect(): void;
@@ -42,6 +44,9 @@ export interface MonitorReconcilerOptions<Child extends ProducerProcess> {
   /** Gives back a picture that was about to be sent. */
   readonly dropHeldImage: () => void;
 }
+
+/** What fails once, as with a page whose connection has broken, may succeed soon after. */
+const RETRY_DELAY_MS = 500;
 
 export function createMonitorReconciler<Child extends ProducerProcess>({
   state,
@@ -71,6 +76,16 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
 
   function fail(intent: MonitorIntent<Child>, failure: unknown) {
     if (!state.isCurrent(intent)) return;
+    endDelivery(intent, failure);
+    setTimeout(() => {
+      if (!state.isCurrent(intent)) return;
+      state.advanceDelivery();
+      reconcile();
+    }, RETRY_DELAY_MS).unref();
+  }
+
+  function endDelivery(intent: MonitorIntent<Child>, failure: unknown) {
+    if (!state.isCurrent(intent)) return;
     state.resourceWait = null;
     state.consumer!.paused = true;
     state.consumer!.pauseVersion += 1;
@@ -82,7 +97,7 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
     const { id, owner } = generation;
     generation.retiring = true;
     ledger.retire(id, owner);
-    if (owner.stopped) ledger.confirmProducerDone(id, owner);
+    if (owner.stopped || !owner.live) ledger.confirmProducerDone(id, owner);
   }
 
   function collect() {
@@ -160,13 +175,11 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
     const { id, owner, width, height } = generation;
     const isWanted = () => state.isCurrent(intent) && owner.live;
     const giveUp = () => void ledger.confirmNoAllocation(id, owner);
-    let isConfiguring = false;
     try {
       const transport = await findTransport(owner);
       if (!transport || !isWanted()) return giveUp();
       ledger.markRequested(id, owner);
       generation.transport = transport;
-      isConfiguring = true;
       const result = await invokeProducer(owner.child, OUTPUT_HELPER_COMMANDS.configureProgramMonitor, {
         sessionId: owner.sessionId,
         producerEpoch: owner.producerEpoch,
@@ -178,7 +191,6 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
         token: transport.token,
         forceNewGeneration: state.demand!.recover,
       });
-      isConfiguring = false;
       if ((result ?? null) === null) return giveUp();
       adopt(generation, transport, result as { imageEpoch: string });
       if (!isWanted()) {
@@ -196,7 +208,8 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
       if (generation.imageEpoch === null) {
         generation.transport?.close();
         if (owner.transport === generation.transport) owner.transport = null;
-        if (!isConfiguring) giveUp();
+        // Nothing that the producer may have made can arrive any more.
+        giveUp();
       }
       throw failure;
     } finally {
@@ -205,14 +218,14 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
   }
 
   /**
-   * Pictures of a helper that died without a word keep their place for good. Where none is left, the current ones make
-   * room themselves, or a new size would never come. False: none will ever be free.
+   * Pictures that a lost GPU may still read keep their place for good. Where none is left, the current ones make room
+   * themselves, or a new size would never come. False: none will ever be free.
    */
   async function makeRoom(): Promise<boolean> {
-    const held = new Map(ledger.snapshot().generations.map((one) => [one.id, one]));
-    const isRoomComing = [...producers].some(({ live, generations }) =>
-      [...generations].some(({ id, retiring }) => retiring && (live || held.get(id)?.producerDone)),
-    );
+    const { generations, outstandingReadLeases: reads } = ledger.snapshot();
+    const isStuck = (id: string) =>
+      reads.some(({ reservationId, quarantined }) => quarantined && reservationId === id);
+    const isRoomComing = generations.some(({ id, retiring }) => retiring && !isStuck(id));
     const { generation } = state;
     if (isRoomComing || !generation || generation.owner !== state.producer) return isRoomComing;
     state.generation = null;
@@ -274,5 +287,13 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
     return reconciling;
   }
 
-  return { reconcile, whenIdle: async () => void (await reconciling), deactivate, fail, retire, collect };
+  return {
+    reconcile,
+    whenIdle: async () => void (await reconciling),
+    deactivate,
+    fail,
+    endDelivery,
+    retire,
+    collect,
+  };
 }

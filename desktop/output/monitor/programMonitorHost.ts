@@ -345,7 +345,7 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
         (identifyMonitorProgram(lease.program) === identifyMonitorProgram(state.producer?.program) &&
           lease.imageEpoch === state.generation?.imageEpoch);
       if (reporter === state.consumer && isOfCurrent)
-        reconciler.fail({ ...state.getIntent(), deliveryEpoch }, error);
+        reconciler.endDelivery({ ...state.getIntent(), deliveryEpoch }, error);
       return true;
     },
 

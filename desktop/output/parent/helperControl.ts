@@ -67,8 +67,10 @@ export function createHelperControlRuntime({
     try {
       await sendConfig(desiredConfig, String(revision), isCurrent);
     } catch (error) {
-      // Whoever was overtaken has no failure to report: the newer configuration has its own outcome.
-      if (isCurrent() && !isSupersededOutputConfigError(error)) throw error;
+      // Whoever was overtaken has no failure to report: the newer configuration has its own outcome. And when its
+      // helper has died, the next one is told the same, while the status says how that goes.
+      const { configReplayPending } = lifecycle.getSnapshot();
+      if (isCurrent() && !configReplayPending && !isSupersededOutputConfigError(error)) throw error;
       return status.getLatestStatus();
     }
     if (!isCurrent()) return status.getLatestStatus();

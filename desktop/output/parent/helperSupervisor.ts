@@ -12,6 +12,10 @@ const VERSION_MISMATCH =
 const PROXY_DISPOSED = 'Output helper proxy is disposed.';
 const NO_LONGER_NEEDED = 'Output helper runtime no longer needed.';
 
+/** A helper that has lived this long could live: the next one comes at once again. */
+const STEADY_LIFE_MS = 10_000;
+const LONGEST_RECOVERY_DELAY_MS = 30_000;
+
 /** Ends that somebody asked for. */
 const EXPECTED_CANCELLATIONS = new Set([NO_LONGER_NEEDED, PROXY_DISPOSED, 'Output helper proxy disposed.']);
 
@@ -70,6 +74,9 @@ export function createHelperSupervisor({
   const isDesired = () => lifecycle.getSnapshot().desired;
   let disposed = false;
   let recovery: NodeJS.Timeout | undefined;
+  let spawnedAtMs = 0;
+  /** Helpers in a row that didn't live. */
+  let earlyEnds = 0;
   let nextReplayPolicy: OutputReplaySourceReplayPolicy = 'restore-cached-source-state';
 
   function cancelRecovery() {
@@ -100,6 +107,7 @@ export function createHelperSupervisor({
   }
 
   function spawn() {
+    spawnedAtMs = performance.now();
     try {
       const child = childProcess.spawn({ onMessage, onError, onExit, onDisconnect });
       audioCapture?.attachHelper(
@@ -148,13 +156,17 @@ export function createHelperSupervisor({
 
   function scheduleRecovery() {
     if (recovery || !isRecoveryDue()) return;
+    earlyEnds = performance.now() - spawnedAtMs < STEADY_LIFE_MS ? earlyEnds + 1 : 0;
+    // What ends one helper may end each: the first is replaced at once, the others ever later.
+    const delayMs =
+      earlyEnds < 2 ? recoveryDelayMs : Math.min(500 * 2 ** (earlyEnds - 1), LONGEST_RECOVERY_DELAY_MS);
     recovery = setTimeout(() => {
       recovery = undefined;
       if (!isRecoveryDue() || childProcess.getChild()) return;
       lifecycle.scheduleRecovery();
       publishStatus();
       detach(ensureChild({ isRecovery: true }));
-    }, recoveryDelayMs);
+    }, delayMs);
   }
 
   async function shutdown() {
@@ -195,7 +207,6 @@ export function createHelperSupervisor({
       detach(onReady(child, policy));
     },
     async restart(policy = 'restore-cached-source-state') {
-      safety.invalidate();
       const previousPid = childProcess.getChild()?.pid ?? null;
       const helperDemandWanted = isDesired();
       const result = { previousPid, helperDemandWanted };
@@ -204,6 +215,7 @@ export function createHelperSupervisor({
         const error = 'Output helper session is not currently desired.';
         return { ok: false, ...result, nextPid: null, helperRunning: isRunning(), error };
       }
+      safety.invalidate();
       try {
         const nextPid = await replaceHelper(policy);
         return { ok: true, ...result, nextPid, helperRunning: isRunning() };

@@ -21,6 +21,7 @@ import { ShowBarSlot } from './ShowBarSlot';
 import { resolveShowBarNotice, type ShowBarNotice, type ShowBarNoticeAction } from './showBarNotice';
 import { useOutputRouting } from './useOutputRouting';
 import { usePerformerInput } from './usePerformerInput';
+import { useWakeLock } from './useWakeLock';
 import './showBar.css';
 
 export const SHOW_BAR_SHEETS = Object.freeze({
@@ -131,6 +132,7 @@ export function PerformerShowBar({
   const { activeDestination } = routing;
   const isOnAir = onAirPhase === 'on-air';
   const stopArmed = armed !== null && isOnAir;
+  useWakeLock(isOnAir);
   const resolution = buildResolutionOptions(selectedConfig, null);
   const output = describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null });
   const notice = resolveShowBarNotice({

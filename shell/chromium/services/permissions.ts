@@ -14,6 +14,7 @@ const BROWSER_PERMISSIONS: Record<string, readonly Protocol.Browser.PermissionTy
   'display-capture': ['displayCapture'],
   'idle-detection': ['idleDetection'],
   'window-management': ['windowManagement'],
+  'screen-wake-lock': ['wakeLockScreen'],
 };
 
 /** The sessions the product sets its rules on, and the side that makes the browser keep them. */

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { createDeferred } from '#engine';
-import { createDefaultOutputConfig, type OutputConfig } from '#shared';
+import { createDefaultOutputConfig, createSupersededOutputConfigError, type OutputConfig } from '#shared';
 import { createConfigurationApplication } from './configurationApplication';
 import { createOutputConfigRuntime } from './outputConfigQueue';
 import { normalizeOutputConfigUpdate } from './outputConfigUpdate';
@@ -94,6 +94,17 @@ describe('of a burst', () => {
     expect(onAccepted).toHaveBeenCalledTimes(3);
     expect(stage.syncNativeOutputState).toHaveBeenCalledOnce();
   });
+});
+
+test('the newest configuration is applied also when a repair of the output comes in between', async () => {
+  const { queue, stage, publish, settled } = setUp();
+  const overtaken = async () => {
+    throw createSupersededOutputConfigError();
+  };
+  publish.mockReturnValueOnce({ wait: overtaken });
+  stage.syncNativeOutputState.mockImplementationOnce(overtaken);
+  await queue.enqueueOutputConfigUpdate({ resolutionPreset: '720p' });
+  expect([stage.syncNativeOutputState.mock.calls.length, settled]).toEqual([2, [true]]);
 });
 
 describe('the stage is rebuilt', () => {

@@ -1,6 +1,7 @@
 import { createDeferred, type Deferred } from '#engine';
 import {
   createSupersededOutputConfigError,
+  isSupersededOutputConfigError,
   normalizeDirectDisplayConfig,
   notifyMirrorObserver,
   type OutputConfig,
@@ -69,6 +70,9 @@ interface Operation {
   application: ConfigurationApplication | null;
 }
 
+/** A stage that is being repaired changes under a configuration more than once. */
+const TRIES = 3;
+
 export function createOutputConfigRuntime(options: OutputConfigRuntimeOptions): OutputConfigRuntime {
   let desired = snapshotOutputConfig(options.getConfig());
   let latest: Operation | null = null;
@@ -108,11 +112,20 @@ export function createOutputConfigRuntime(options: OutputConfigRuntimeOptions): 
         operation.application = { publication: publication ?? null };
       },
     };
-    turn.checkpoint();
-    turn.notePublication(await operation.receipt?.wait());
-    turn.checkpoint();
-    await options.applyConfiguration(turn);
-    return readMirrorObserver(options.emitStatusChange, null);
+    for (let triesLeft = TRIES; ; triesLeft -= 1) {
+      turn.checkpoint();
+      try {
+        // Only the first time: another session than the one that gave it has nothing to say about it.
+        if (triesLeft === TRIES) turn.notePublication(await operation.receipt?.wait());
+        turn.checkpoint();
+        await options.applyConfiguration(turn);
+        return readMirrorObserver(options.emitStatusChange, null);
+      } catch (error) {
+        // A repair of the output has come in between: no newer configuration makes up for that.
+        const isOvertakenByRepair = isSupersededOutputConfigError(error) && isCurrent(operation);
+        if (!isOvertakenByRepair || triesLeft === 1) throw error;
+      }
+    }
   }
 
   async function run(operation: Operation) {

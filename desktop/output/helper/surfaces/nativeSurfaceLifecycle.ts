@@ -75,6 +75,10 @@ export function createNativeSurfaceLifecycleRuntime({
     clearNativeOutputStageWindowState,
     destroyAuthoritativeRenderHost,
     destroyNativeOutputStageWindow,
+    /** A stage that still loads would hold up its own end. */
+    endLoadingStage() {
+      if (!stage.window) void stage.renderHost?.dispose();
+    },
     destroyActiveSurface: (options?: SurfaceTeardown) =>
       stage.renderHost ? destroyAuthoritativeRenderHost(options) : destroyNativeOutputStageWindow(options),
     getAuthoritativeRenderHostFailure: () => stage.renderHostFailure,

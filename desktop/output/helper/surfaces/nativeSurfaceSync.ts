@@ -54,7 +54,17 @@ export function createNativeSurfaceSyncRuntime({
   syncNativeOutputState,
   emitStatusChange,
 }: NativeSurfaceSyncOptions) {
+  let isRestartDue = false;
+
   return {
+    /**
+     * Switching the output off and on again is how people mend a lost stage. It is noted when "off" is accepted, since
+     * "on" may overtake it.
+     */
+    noteConfiguration(config: Readonly<OutputConfig>): void {
+      if (isStageLost() && !isProgramOutputConfigured(config)) isRestartDue = true;
+    },
+
     async runNativeOutputStateSync(request: SurfaceRequest): Promise<void> {
       const config = getConfig();
       const isCurrent = () => request.isCurrent() && getConfig() === config;
@@ -63,8 +73,8 @@ export function createNativeSurfaceSyncRuntime({
       const isWanted = isNativeOutputSinkEnabled() && config.rendererEligible && isBackendSupported();
 
       if (!backendAdapter && shouldUseAuthoritativeRenderHost()) {
-        // Switching the output off and on again is how people mend it.
-        if (isStageLost() && !isProgramOutputConfigured(config)) {
+        if (isRestartDue) {
+          isRestartDue = false;
           recovery.resetRecoveryAttempts();
           await surfaces.destroyAuthoritativeRenderHost({ endAuthority: true });
         }

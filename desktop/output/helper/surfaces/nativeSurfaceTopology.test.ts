@@ -105,7 +105,8 @@ test('a stage that has died is replaced; one that dies before it shows anything 
       await settle();
     }
     expect([rig.errors.at(-1), rig.output.isStageLost()]).toEqual([expect.any(String), true]);
-    expect(await configure({ enabledSinks: [] })).toBeNull();
+    // "On" may overtake "off".
+    void configure({ enabledSinks: [] });
     expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();
     expect(living()).toEqual([rig.getWindow()]);
   }

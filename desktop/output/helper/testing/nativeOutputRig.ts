@@ -258,6 +258,7 @@ export function createNativeOutputRig() {
     /** A new configuration, as the queue applies it. */
     configure(changes: Partial<OutputConfig>): Promise<void> {
       config = { ...config, ...changes };
+      surfaceSync.noteConfiguration(config);
       return sync();
     },
     setLivePhase(phase: string) {

@@ -1,5 +1,5 @@
 import { readErrorMessage } from '#engine';
-import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '#shared';
+import { isSupersededOutputConfigError, NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '#shared';
 import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
@@ -250,6 +250,8 @@ export function createNativeRecoveryRuntime({
       await syncNativeOutputState();
       return true;
     } catch (error) {
+      // A new configuration builds the surface in its own way.
+      if (isSupersededOutputConfigError(error)) return true;
       debugLog('native output surface recovery failed', { ...details, error: readErrorMessage(error) });
       markSinkUnhealthy(`Native output surface recovery failed: ${readErrorMessage(error)}`);
       return false;
