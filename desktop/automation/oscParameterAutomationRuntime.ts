@@ -1,4 +1,3 @@
-import { networkInterfaces } from 'node:os';
 import { readErrorMessage } from '#engine';
 import {
   DEFAULT_PARAMETER_AUTOMATION_CONFIG,
@@ -14,6 +13,7 @@ import {
 } from '#shared';
 import { createCommandPacer } from './commandPacer';
 import type { FindAddress } from './hostAddress';
+import { readLanAddresses, watchLanAddresses } from './lanAddresses';
 import { describeMidiConfig, mergeMidiStatusReport } from './midiStatusReport';
 import { createOscControllerOutput } from './oscControllerOutput';
 import { type OpenOscPort, type OscPort, openOscPort } from './oscPort';
@@ -33,16 +33,10 @@ const HIGHEST_PORT = 65535;
 
 type OscConfig = ParameterAutomationConfig['osc'];
 
-/** The first address under which the machine's neighbours reach it. */
-function getPrimaryLanAddress(): string | null {
-  const addresses = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
-  return addresses.find(({ family, internal }) => family === 'IPv4' && !internal)?.address ?? null;
-}
-
 const getOscBindHost = ({ advertiseOnLocalNetwork, listenHost }: OscConfig) =>
   advertiseOnLocalNetwork ? '0.0.0.0' : listenHost;
 const getOscPublicHost = ({ advertiseOnLocalNetwork, listenHost }: OscConfig) =>
-  (advertiseOnLocalNetwork && getPrimaryLanAddress()) || listenHost;
+  (advertiseOnLocalNetwork && readLanAddresses()[0]?.address) || listenHost;
 const getOscQueryPort = ({ listenPort }: OscConfig) =>
   listenPort === HIGHEST_PORT ? HIGHEST_PORT - 1 : listenPort + 1;
 
@@ -98,6 +92,7 @@ export function createOscParameterAutomationRuntime({
   /** Of the port that counts; events of any other come too late. */
   let openingToken = 0;
   let sequence = 0;
+  let stopWatchingLan = () => {};
 
   let oscState: OscState = 'disabled';
   let counters = {
@@ -143,7 +138,7 @@ export function createOscParameterAutomationRuntime({
   const advertiser = createBonjourAdvertiser({ publishStatus: onStatusChange });
   const queryServer = createOscQueryServer({
     publishStatus({ state }) {
-      if (state === 'error') advertiser.close('error');
+      if (state === 'error') withdraw('error');
       onStatusChange();
     },
   });
@@ -216,6 +211,21 @@ export function createOscParameterAutomationRuntime({
     onStatusChange();
   }
 
+  /** Tells the local network where to find the address space. */
+  function announce() {
+    const { osc } = config;
+    advertiser.open({
+      enabled: osc.advertiseOnLocalNetwork,
+      queryPort: getOscQueryPort(osc),
+      oscHost: getOscPublicHost(osc),
+      oscPort: osc.listenPort,
+    });
+  }
+  function withdraw(nextState: OscState) {
+    stopWatchingLan();
+    advertiser.close(nextState);
+  }
+
   function closePort(nextState: OscState, lastErrorMessage: string | null = null) {
     openingToken++;
     pacer.drop();
@@ -225,7 +235,7 @@ export function createOscParameterAutomationRuntime({
       closing?.close();
     } finally {
       queryServer.close(nextState);
-      advertiser.close(nextState);
+      withdraw(nextState);
       oscState = nextState;
       output.close(nextState, lastErrorMessage);
       counters = { ...counters, lastErrorMessage };
@@ -249,11 +259,13 @@ export function createOscParameterAutomationRuntime({
           oscState = 'ready';
           counters = { ...counters, lastErrorMessage: null };
           openOutput();
-          const queryPort = getOscQueryPort(osc);
-          const oscPort = osc.listenPort;
-          queryServer.open({ listenHost: getOscBindHost(osc), listenPort: queryPort, oscPort });
-          const oscHost = getOscPublicHost(osc);
-          advertiser.open({ enabled: osc.advertiseOnLocalNetwork, queryPort, oscHost, oscPort });
+          queryServer.open({
+            listenHost: getOscBindHost(osc),
+            listenPort: getOscQueryPort(osc),
+            oscPort: osc.listenPort,
+          });
+          announce();
+          if (osc.advertiseOnLocalNetwork) stopWatchingLan = watchLanAddresses(announce);
         }),
         onMessage: whileCurrent(handleMessage),
         onError: whileCurrent((error) => {

@@ -16,7 +16,7 @@ const STATUS_PERIOD_MS = 16;
 
 /**
  * The main process's one owner of the automation settings: it applies each change and keeps it, and tells every window
- * of it. OSC stays closed after a start, whatever the settings say, until somebody changes them.
+ * of it. OSC stays closed after a start, whatever the settings say, until somebody asks for a change, even an empty one.
  */
 export interface ParameterAutomationRuntime
   extends Pick<OscParameterAutomationRuntime, 'reportMidiStatus' | 'reportControllerValues'> {

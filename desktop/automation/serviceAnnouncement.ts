@@ -1,3 +1,5 @@
+import { readLanAddresses } from './lanAddresses';
+
 /** A service as the local network finds it by DNS-SD. */
 export interface AnnouncedService {
   readonly name: string;
@@ -18,7 +20,8 @@ export type AnnounceService = (service: AnnouncedService, events: AnnouncementEv
 /** Loaded when it is first needed: most people never announce anything. */
 export const announceService: AnnounceService = (service, { onUp, onError }) => {
   const announced = import('@homebridge/ciao').then(({ getResponder }) => {
-    const responder = getResponder();
+    // By itself it misses interfaces that the system lists as "name@other".
+    const responder = getResponder({ interface: readLanAddresses().map(({ name }) => name) });
     // The server behind it listens to IPv4 alone.
     const published = responder.createService({ ...service, disabledIpv6: true });
     const tellName = () => onUp(published.getFQDN());
