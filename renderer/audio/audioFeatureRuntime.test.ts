@@ -253,6 +253,12 @@ test('a pause keeps its picture although its last moment is lost, and the next s
     expect(runtime.readLatestFeatureModel()?.observation.frameId).toBe(1);
     expect([consumer.begin(), workers.at(-1)!.isAlive]).toEqual([false, false]);
   }
+  runtime.configure({ boundaryMode: 'dirichlet' });
+  expect(readState()).toBe('ready, apparatus-changed, paused');
+  const { observation } = runtime.readLatestFeatureModel()!;
+  expect(runtime.getStatus().processingRevision).toBe(observation.processingRevision);
+  await consumer.prepare(source(1));
+  expect(workers.at(-1)!.epoch).toMatchObject({ processingRevision: 1 });
 });
 
 test('a failure leaves alone the source that someone brings on hearing of it', async () => {

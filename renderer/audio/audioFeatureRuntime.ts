@@ -174,14 +174,17 @@ export function createAudioFeatureRuntime(
     observers.revoke(Object.freeze({ reason: revocationReason, sourceGeneration }));
   }
 
+  /** Whatever happens during a pause, its picture stays, and the next start prepares anew. */
+  function keepPausedPicture(newReason: string): boolean {
+    if ((phase !== 'pausing' && phase !== 'paused') || !joiner.readLatestModel()) return false;
+    releaseResources();
+    phase = 'paused';
+    reason = newReason;
+    return true;
+  }
+
   function fail(failureReason: string): void {
-    if ((phase === 'pausing' || phase === 'paused') && joiner.readLatestModel()) {
-      // Only the last moment before the pause is lost. Its picture stays, and the next start prepares anew.
-      releaseResources();
-      phase = 'paused';
-      reason = failureReason;
-      return;
-    }
+    if (keepPausedPicture(failureReason)) return;
     const failedInput = input;
     const notifySource = onSourceFailure;
     revoke(failureReason);
@@ -413,7 +416,7 @@ export function createAudioFeatureRuntime(
       configuration = next;
       if (isProducer() && basisCache.wasRequested()) basisCache.prepare(configuration);
       processingRevision += 1;
-      revoke('apparatus-changed');
+      if (!keepPausedPicture('apparatus-changed')) revoke('apparatus-changed');
       reconnect('configuration-change');
       return true;
     },
@@ -438,12 +441,14 @@ export function createAudioFeatureRuntime(
 
     getStatus() {
       const latestObservationStale = isObservationStale();
-      const endSample = joiner.readLatestModel()?.observation.endSample;
+      const observation = joiner.readLatestModel()?.observation;
+      const endSample = observation?.endSample;
       return {
         ...joiner.getStatus(),
         sourceGeneration,
         workerGeneration,
-        processingRevision,
+        // The picture of a pause is still that of the apparatus before.
+        processingRevision: observation?.processingRevision ?? processingRevision,
         state,
         reason,
         phase,

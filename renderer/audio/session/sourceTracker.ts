@@ -48,9 +48,10 @@ export function createSourceTracker({
     const previous = session;
     session = reduceAudioSourceSession(previous, event);
     if (session === previous) return session;
-    const another =
-      session.sessionId !== previous.sessionId || session.timelineRevision !== previous.timelineRevision;
-    if (another || SILENT_PHASES.includes(session.phase)) onAnalysisVoid(event.type);
+    // Whoever seeks during a pause still sees the last sound, until there is a new one.
+    const hasMoved = session.timelineRevision !== previous.timelineRevision && session.phase !== 'paused';
+    if (session.sessionId !== previous.sessionId || hasMoved || SILENT_PHASES.includes(session.phase))
+      onAnalysisVoid(event.type);
     if (session.kind === 'file') fileTimelineRevision = session.timelineRevision;
     notify();
     return session;
