@@ -78,6 +78,7 @@ export function OpenLegalTerms({ acceptance, onAccepted, onClose }: OpenLegalTer
   }, []);
 
   async function accept({ termsVersion }: DesktopLegalDocument) {
+    if (isAccepting) return;
     setAccepting(true);
     setFailure('');
     try {
@@ -100,7 +101,10 @@ export function OpenLegalTerms({ acceptance, onAccepted, onClose }: OpenLegalTer
   const isClosable = !acceptance || acceptance.isDismissible;
   const shownTab = document?.summaryText ? tab : 'full';
   const close = () => {
-    if (isClosable) onClose();
+    if (isClosable && !isAccepting) onClose();
+  };
+  const decline = () => {
+    if (!isAccepting) globalThis.desktopApi?.legal.decline();
   };
 
   return (
@@ -167,15 +171,17 @@ export function OpenLegalTerms({ acceptance, onAccepted, onClose }: OpenLegalTer
         {acceptance && (
           <>
             <button
+              aria-disabled={isAccepting}
               className="text-button"
-              onClick={isClosable ? close : () => globalThis.desktopApi?.legal.decline()}
+              onClick={isClosable ? close : decline}
               type="button"
             >
               {isClosable ? 'Cancel' : 'Decline & Quit'}
             </button>
             <button
-              className="text-button primary-button"
-              disabled={!document || isAccepting}
+              aria-disabled={isAccepting}
+              className="text-button primary-button legal-accept"
+              disabled={!document}
               onClick={() => accept(document!)}
               type="button"
             >
