@@ -5,8 +5,9 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { createDesktopChangelogRuntime } from './changelogRuntime';
 
 let home: string;
-const create = (version = ' v1.6.1 ') =>
+const create = (version = ' v1.6.1 ', isPerformOffered = true) =>
   createDesktopChangelogRuntime({
+    isPerformOffered,
     app: { getAppPath: () => home, getPath: () => join(home, 'data'), getVersion: () => version },
     now: () => new Date('2026-10-01T12:00:00Z'),
   });
@@ -28,6 +29,9 @@ describe('the notes of the running version', () => {
     const entry = await notesOf(JSON.stringify({ version: 7, notes: [3, '', '  ', ...sentences] }));
     expect(entry).toMatchObject({ version: '1.6.1', publishedAt: null });
     expect(entry?.notes).toEqual(sentences.slice(0, 12).map((text) => text.trim().slice(0, 240)));
+    await notesOf('{"notes":["For all."],"performerNotes":["For shows."]}');
+    expect((await create().getNotesForCurrentVersion())?.notes).toEqual(['For all.', 'For shows.']);
+    expect((await create('1.6.1', false).getNotesForCurrentVersion())?.notes).toEqual(['For all.']);
   });
 
   test('are missing without a record, or with one that is none', async () => {

@@ -24,6 +24,7 @@ export interface DesktopChangelogRuntime {
 
 export interface DesktopChangelogRuntimeOptions {
   readonly app: Pick<Application, 'getAppPath' | 'getPath' | 'getVersion'>;
+  readonly isPerformOffered: boolean;
   readonly releaseEntryPath?: string;
   readonly seenFilePath?: string;
   now?(): Date;
@@ -57,6 +58,7 @@ async function readReleaseRecord(filePaths: readonly string[]): Promise<unknown>
 
 export function createDesktopChangelogRuntime({
   app,
+  isPerformOffered,
   releaseEntryPath,
   seenFilePath = join(app.getPath('userData'), SEEN_STORAGE_DIR, SEEN_STORAGE_FILE),
   now = () => new Date(),
@@ -71,7 +73,8 @@ export function createDesktopChangelogRuntime({
     currentVersion,
     async getNotesForCurrentVersion() {
       try {
-        return createDesktopChangelogEntry(await readReleaseRecord(releasePaths), currentVersion);
+        const record = await readReleaseRecord(releasePaths);
+        return createDesktopChangelogEntry(record, currentVersion, isPerformOffered);
       } catch (error) {
         if (isMissingFile(error)) return null;
         throw error;

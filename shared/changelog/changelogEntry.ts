@@ -25,17 +25,21 @@ export function normalizeChangelogNotes(notes: unknown): string[] {
     .slice(0, MAX_NOTES);
 }
 
-/** Reads the record that ships with a release; null when it is none. */
+/** Reads the record that ships with a release; null when it is none. Performers have notes of their own. */
 export function createDesktopChangelogEntry(
   record: unknown,
   currentVersion: string,
+  isPerformOffered: boolean,
 ): DesktopChangelogEntry | null {
   if (!isRecord(record)) return null;
-  const { version, publishedAt, notes } = record;
+  const { version, publishedAt, notes, performerNotes } = record;
   return {
     version: typeof version === 'string' ? version : currentVersion,
     publishedAt: typeof publishedAt === 'string' ? publishedAt : null,
-    notes: normalizeChangelogNotes(notes),
+    notes: [
+      ...normalizeChangelogNotes(notes),
+      ...(isPerformOffered ? normalizeChangelogNotes(performerNotes) : []),
+    ],
   };
 }
 
