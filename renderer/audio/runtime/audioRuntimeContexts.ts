@@ -96,7 +96,7 @@ export interface AudioRuntime {
   handleSourceChange(kind: AudioSourceKind): Promise<AudioSourceSession>;
   undoSourceChange(): Promise<boolean>;
   dismissSourceUndo(): void;
-  dismissUnplayableFile(): void;
+  dismissUnplayableFiles(): void;
 
   readonly isLiveInputActive: boolean;
   readonly liveInputUiState: LiveInputUiState;
@@ -147,8 +147,8 @@ export interface AudioRuntime {
 
   readonly fileName: string;
   readonly displayName: string;
-  /** The name of the last file that couldn't be played, until people have read it. */
-  readonly unplayableFile: string | null;
+  /** The names of files that couldn't be played, the newest last, until people have read them. */
+  readonly unplayableFiles: readonly string[];
   readonly currentLoadedLocalFile: LocalFileEntry | null;
   readonly localFileQueue: LocalFileQueue['entries'];
   readonly activeLocalFileQueueIndex: number;

@@ -39,7 +39,7 @@ export interface AudioRuntimeState {
 
   readonly fileName: string;
   /** The name of the last file that couldn't be played, until people have read it. */
-  readonly unplayableFile: string | null;
+  readonly unplayableFiles: readonly string[];
   readonly recentUploads: readonly LocalFileEntry[];
   readonly currentLoadedLocalFile: LocalFileEntry | null;
   readonly queue: LocalFileQueue;
@@ -89,7 +89,7 @@ export function createAudioRuntimeState(
     lastSourceKind: lastSourceKind === 'live' || lastSourceKind === 'file' ? lastSourceKind : null,
     sourceUndo: null,
     fileName: NO_FILE_LABEL,
-    unplayableFile: null,
+    unplayableFiles: [],
     recentUploads: [],
     currentLoadedLocalFile: null,
     queue: EMPTY_LOCAL_FILE_QUEUE,

@@ -66,7 +66,8 @@ export function createFilePlaylist({
       if (!(await session.loadAudio(address)) || isOvertaken()) return 'overtaken';
     } catch {
       if (isOvertaken()) return 'overtaken';
-      core.update({ unplayableFile: file.name });
+      const others = core.read().unplayableFiles.filter((name) => name !== file.name);
+      core.update({ unplayableFiles: [...others, file.name] });
       core.refresh();
       return 'unplayable';
     } finally {
@@ -247,7 +248,7 @@ export function createFilePlaylist({
       playLocalFileAtQueueIndex,
       playNextLocalFile,
       restartOrLoadPreviousLocalFile,
-      dismissUnplayableFile: () => core.update({ unplayableFile: null }),
+      dismissUnplayableFiles: () => core.update({ unplayableFiles: [] }),
       toggleLocalFileQueueAutoplay() {
         const { isLocalFileQueueAutoplayEnabled } = core.read();
         core.update({ isLocalFileQueueAutoplayEnabled: !isLocalFileQueueAutoplayEnabled });

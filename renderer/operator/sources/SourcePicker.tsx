@@ -4,7 +4,7 @@ import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { useChromeVisibility } from '../../page/chromeVisibility';
 import { useDismiss } from '../../page/useDismiss';
 import { useViewportWidth } from '../../page/viewport';
-import { useAudioFileDrop } from './audioFileDrop';
+import { ACCEPTED_AUDIO, useAudioFileDrop } from './audioFileDrop';
 import { DropOverlay } from './DropOverlay';
 import { resolveLiveSourceId, resolveLiveSourceLabel } from './liveSource';
 import { SourceNotice } from './SourceNotice';
@@ -35,6 +35,7 @@ export function SourcePicker() {
   const [areSourcesKnown, setSourcesKnown] = useState(readSourcesOpened);
   const [isDemoLoading, setDemoLoading] = useState(false);
   const [hasDemoFailed, setDemoFailed] = useState(false);
+  const [hasDroppedNoSongs, setDroppedNoSongs] = useState(false);
   const { isPresent, readFocus } = useDockPresence(dockRef);
   const hasVolume = useViewportWidth((width) => resolveTransportSlots(width).volume);
   const hasPrevious = useViewportWidth((width) => resolveTransportSlots(width).previous);
@@ -81,7 +82,8 @@ export function SourcePicker() {
     waitingFor: runtime.liveInputWaiting ? liveLabel : null,
     sourceUndo: runtime.sourceUndo,
     demoError: hasDemoFailed,
-    unplayableFile: runtime.unplayableFile,
+    unplayableFiles: runtime.unplayableFiles,
+    droppedNoSongs: hasDroppedNoSongs,
     platform: host,
   });
   const isCollapsible = isSourcePillCollapsible({
@@ -92,7 +94,13 @@ export function SourcePicker() {
     holding: isPresent || isVolumeOpen,
   });
 
-  const draggedCount = useAudioFileDrop({ enabled: true, onDropFiles: runtime.openAudioFiles });
+  const draggedCount = useAudioFileDrop({
+    enabled: true,
+    onDropFiles(songs) {
+      setDroppedNoSongs(songs.length === 0);
+      if (songs.length > 0) void runtime.openAudioFiles(songs);
+    },
+  });
 
   const closeSheet = useCallback(() => setView(null), []);
   const openFile = useCallback(() => {
@@ -177,7 +185,7 @@ export function SourcePicker() {
     <>
       <style>{SOURCE_PICKER_CSS}</style>
       <input
-        accept="audio/*"
+        accept={ACCEPTED_AUDIO}
         aria-hidden="true"
         hidden
         multiple
@@ -241,7 +249,8 @@ export function SourcePicker() {
           onAction={(action) => noticeActions[action]()}
           onTimeout={(id) => {
             if (id === 'undo') runtime.dismissSourceUndo();
-            if (id === 'unplayable-file') runtime.dismissUnplayableFile();
+            else if (id === 'no-songs') setDroppedNoSongs(false);
+            else runtime.dismissUnplayableFiles();
           }}
         />
         <SourcePill

@@ -15,6 +15,12 @@ export const AUDIO_FILE_EXTENSIONS: readonly string[] = Object.freeze([
   'webm',
 ]);
 
+/** For the file chooser: what plays when it is dropped can be chosen, too. */
+export const ACCEPTED_AUDIO = [
+  'audio/*',
+  ...AUDIO_FILE_EXTENSIONS.map((extension) => `.${extension}`),
+].join();
+
 export function isAudioFile({ type, name }: File): boolean {
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
   return type.startsWith('audio/') || AUDIO_FILE_EXTENSIONS.includes(extension);
@@ -29,13 +35,14 @@ export function countDraggedAudioItems({ dataTransfer }: DragEvent): number {
     .length;
 }
 
-/** Takes files that are dropped anywhere on the window; gives how many hang over it now. */
+/** Takes songs that are dropped anywhere on the window; gives how many files hang over it now. */
 export function useAudioFileDrop({
   enabled,
   onDropFiles,
 }: {
   enabled: boolean;
-  onDropFiles: (files: File[]) => void;
+  /** There are none when a folder was dropped, or a file that nobody could tell from a song before. */
+  onDropFiles: (songs: File[]) => void;
 }): number {
   const [count, setCount] = useState(0);
   const onDropFilesRef = useRef(onDropFiles);
@@ -74,8 +81,8 @@ export function useAudioFileDrop({
       event.preventDefault();
       depth = 0;
       setCount(0);
-      const files = [...event.dataTransfer!.files].filter(isAudioFile);
-      if (files.length > 0) onDropFilesRef.current(files);
+      const songs = [...event.dataTransfer!.files].filter(isAudioFile);
+      if (songs.length > 0 || countDraggedAudioItems(event) > 0) onDropFilesRef.current(songs);
     });
     return () => {
       listening.abort();

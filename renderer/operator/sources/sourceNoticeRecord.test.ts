@@ -11,7 +11,8 @@ const request: SourceNoticeRequest = {
   waitingFor: null,
   sourceUndo: null,
   demoError: false,
-  unplayableFile: null,
+  unplayableFiles: [],
+  droppedNoSongs: false,
   platform: 'desktop',
 };
 const stoppedLoopback = {
@@ -46,7 +47,8 @@ test.each<[string | null, Partial<SourceNoticeRequest>]>([
       liveInputSelection: { type: 'system', label: 'System audio' },
     },
   ],
-  ["Couldn't play a.wav", { sourceKind: 'file', liveUiState: 'idle', unplayableFile: 'a.wav' }],
+  ["Couldn't play a.wav, b.wav", { sourceKind: 'file', unplayableFiles: ['a.wav', 'b.wav'] }],
+  ['Nothing to play there. Drop the songs themselves.', { droppedNoSongs: true, unplayableFiles: ['a.wav'] }],
   ["The demo couldn't start [Try again]", { sourceKind: 'file', liveUiState: 'idle', demoError: true }],
 ])('the line reads %j', (expected, change) => {
   const notice = resolveSourceNotice({ ...request, ...change });

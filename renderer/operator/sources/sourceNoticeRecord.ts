@@ -41,13 +41,16 @@ export interface SourceNoticeRequest {
   readonly waitingFor: string | null;
   readonly sourceUndo: SourceUndo | null;
   readonly demoError: boolean;
-  /** The name of a file that couldn't be played. */
-  readonly unplayableFile: string | null;
+  /** The names of files that couldn't be played. */
+  readonly unplayableFiles: readonly string[];
+  /** Something was dropped, such as a folder, in which there is nothing to play. */
+  readonly droppedNoSongs: boolean;
   readonly platform: SourceHost;
 }
 
 const UNDO_TIMEOUT_MS = 8000;
 const UNPLAYABLE_TIMEOUT_MS = 8000;
+const NO_SONGS_TIMEOUT_MS = 8000;
 const TRY_AGAIN: NoticeButton = { id: 'retry', label: 'Try again' };
 const RETRY: NoticeButton = { id: 'retry', label: 'Retry' };
 const CHOOSE: NoticeButton = { id: 'choose-source', label: 'Choose' };
@@ -102,7 +105,8 @@ export function resolveSourceNotice({
   waitingFor,
   sourceUndo,
   demoError,
-  unplayableFile,
+  unplayableFiles,
+  droppedNoSongs,
   platform,
 }: SourceNoticeRequest): SourceNoticeRecord | null {
   const isLive = sourceKind === 'live';
@@ -112,10 +116,18 @@ export function resolveSourceNotice({
       ...describeLiveInputError(liveErrorCode, platform),
       timeoutMs: null,
     };
-  if (unplayableFile)
+  if (droppedNoSongs)
     return {
-      id: 'unplayable-file',
-      message: `Couldn't play ${unplayableFile}`,
+      id: 'no-songs',
+      message: 'Nothing to play there. Drop the songs themselves.',
+      action: null,
+      timeoutMs: NO_SONGS_TIMEOUT_MS,
+    };
+  if (unplayableFiles.length > 0)
+    return {
+      // Each further name has its own time to be read.
+      id: `unplayable-files:${unplayableFiles.join()}`,
+      message: `Couldn't play ${unplayableFiles.join(', ')}`,
       action: null,
       timeoutMs: UNPLAYABLE_TIMEOUT_MS,
     };
