@@ -1,5 +1,5 @@
 import { MAKER_ADDRESSES } from '#shared';
-import type { ClientPlatform } from '../../page/clientPlatform';
+import type { ClientNavigator, ClientPlatform } from '../../page/clientPlatform';
 import type { SourceHost } from './sourceNoticeRecord';
 
 interface SetupGuide {
@@ -25,6 +25,12 @@ const MACOS_GUIDE: SetupGuide = {
   ],
 };
 
+/** Mixers know the browser that shows this page, not the application. */
+const RECORDER =
+  (globalThis.navigator as ClientNavigator | undefined)?.userAgentData?.brands?.find(({ brand }) =>
+    ['Google Chrome', 'Microsoft Edge'].includes(brand),
+  )?.brand ?? 'Chromium';
+
 /** How to route what a computer plays into an input that can be captured. */
 export const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?: SetupGuide } = {
   macos: MACOS_GUIDE,
@@ -48,10 +54,13 @@ export const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?
   linux: {
     lede: 'PipeWire and PulseAudio already expose what your computer plays as a monitor input.',
     steps: [
-      { title: 'Start System audio', text: 'Pick any input here so Tessel appears in your mixer.' },
+      {
+        title: 'Start System audio',
+        text: `Pick any input here, and “${RECORDER} input” appears in your mixer.`,
+      },
       {
         title: 'Point it at the monitor',
-        text: "In pavucontrol › Recording, set Tessel's source to Monitor of your output device.",
+        text: 'In pavucontrol › Recording, set its source to Monitor of your output device.',
       },
     ],
   },
