@@ -4,6 +4,7 @@ import './theme/theme.css';
 import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
 import { LegalStartupGate } from './legal/LegalStartupGate';
+import { keepFocus } from './page/keepFocus';
 import { initializeRendererCrashReporting, reportRenderingCrash } from './support/crashReporting';
 import { startFrameTimeSampling } from './support/frameTimeSampling';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
@@ -14,6 +15,7 @@ if (!root) throw new Error('Tessel desktop root element #root is missing.');
 installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
 initializeRendererCrashReporting('operator');
 startFrameTimeSampling();
+keepFocus();
 
 createRoot(root).render(
   <AppCrashBoundary onError={reportRenderingCrash} surfaceName="Tessel Desktop">

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { findTabStops } from './keepFocus';
 
 /** Something that people open and close again: a sheet, a sidebar, a dialog. */
 export interface DismissOptions {
@@ -16,10 +17,6 @@ export interface DismissOptions {
   readonly openerRef?: RefObject<HTMLElement | null>;
 }
 
-/** Where Tab stops; of radio buttons only at the one that is chosen. */
-const FOCUSABLE =
-  'a[href], button:enabled, input:enabled:not([type="radio"]:not(:checked)), select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
-
 /** What is open now, the newest last: it closes first. */
 const opened: { dismiss: () => void }[] = [];
 
@@ -31,9 +28,7 @@ function dismissNewest(event: KeyboardEvent): void {
 
 function holdTab(event: KeyboardEvent, root: HTMLElement): void {
   if (event.key !== 'Tab') return;
-  const places = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((place) =>
-    place.checkVisibility(),
-  );
+  const places = findTabStops(root);
   const [from, to] = event.shiftKey ? [places[0], places.at(-1)] : [places.at(-1), places[0]];
   const isInside = root.contains(document.activeElement) && document.activeElement !== root;
   if (isInside && document.activeElement !== from) return;
@@ -71,8 +66,14 @@ export function useDismiss(
     const keepInside = (event: KeyboardEvent) => {
       if (opened.at(-1) === entry && rootRef.current) holdTab(event, rootRef.current);
     };
+    // Between two elements the focus is nowhere, too, but on its way.
+    let next: EventTarget | null = null;
+    const followFocus = ({ relatedTarget }: FocusEvent) => {
+      next = relatedTarget;
+    };
     if (opened.length === 0) window.addEventListener('keydown', dismissNewest);
     opened.push(entry);
+    window.addEventListener('focusout', followFocus, true);
     if (closesOutside) window.addEventListener('pointerdown', closeOutside, true);
     if (isModal) window.addEventListener('keydown', keepInside, true);
     if (isModal ? !root?.contains(focused) : focused === document.body) root?.focus({ preventScroll: true });
@@ -82,8 +83,10 @@ export function useDismiss(
       if (opened.length === 0) window.removeEventListener('keydown', dismissNewest);
       window.removeEventListener('pointerdown', closeOutside, true);
       window.removeEventListener('keydown', keepInside, true);
+      window.removeEventListener('focusout', followFocus, true);
       const { activeElement } = document;
-      if (activeElement !== document.body && !root?.contains(activeElement)) return;
+      const isLost = activeElement === document.body && next === null;
+      if (!isLost && !root?.contains(activeElement)) return;
       const opener = openerRef?.current ?? (before.current as HTMLElement | null);
       if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true });
     };

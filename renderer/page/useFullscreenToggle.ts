@@ -30,7 +30,8 @@ export function useFullscreenToggle(elementRef: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const followDocument = () => setFullscreen(hasFullscreenElement());
     const followKeys = (event: KeyboardEvent) => {
-      if (event.key !== 'f' || !elementRef.current || isTextEntryElement(document.activeElement)) return;
+      if (event.key !== 'f' || event.ctrlKey || event.metaKey || event.altKey) return;
+      if (!elementRef.current || isTextEntryElement(document.activeElement)) return;
       event.preventDefault();
       // A key held down would throw the window back and forth.
       if (!event.repeat) toggleFullscreen();

@@ -2,11 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
 import { mount } from '../../mount.fixture';
+import { keepFocus } from '../../page/keepFocus';
 import { ControlsStoreProvider } from '../../state/controlsContext';
 import { createControlsStore } from '../../state/controlsStore';
 import { CameraPoseReaderContext } from '../../visualizer/scene/cameraSync';
 import { ControlsDock, type ControlsDockProps } from './ControlsDock';
 import '../../theme/theme.css';
+
+keepFocus();
 
 let store: ReturnType<typeof createControlsStore>;
 let pose: CameraPose;

@@ -64,6 +64,7 @@ export function ControlsSidebar({
 }: ControlsSidebarProps) {
   const rootRef = useRef<HTMLElement>(null);
   const bodyRef = useRef<HTMLDivElement>(null);
+  const filterRef = useRef<HTMLInputElement>(null);
   const lastScrollReport = useRef(Number.NEGATIVE_INFINITY);
   const [filter, setFilter] = useState('');
   const [wantsManaging, setIsManaging] = useState(false);
@@ -144,13 +145,17 @@ export function ControlsSidebar({
                 setFilter('');
               }}
               placeholder="Filter controls"
+              ref={filterRef}
               value={filter}
             />
             {filter && (
               <button
                 aria-label="Clear filter"
                 className="icon-button"
-                onClick={() => setFilter('')}
+                onClick={() => {
+                  setFilter('');
+                  filterRef.current?.focus();
+                }}
                 type="button"
               >
                 <CloseIcon size={12} />

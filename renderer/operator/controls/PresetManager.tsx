@@ -29,8 +29,6 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
   const rootRef = useRef<HTMLDivElement>(null);
   const selectAllRef = useRef<HTMLInputElement>(null);
   const anchor = useRef<number | null>(null);
-  /** Whether the next key belongs to the manager: at first, and when a rename ends by a key. */
-  const takesFocus = useRef(true);
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
   const [armed, setArmed] = useArmed<true>(PRESET_DELETE_ARM_MS);
   const isArmed = armed !== null;
@@ -38,10 +36,8 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
   const selected = presets.filter(({ name }) => ticked.has(name));
   const areAllSelected = selected.length === presets.length;
 
-  const isRenaming = rename !== null;
-  useEffect(() => {
-    if (!isRenaming && takesFocus.current) rootRef.current?.focus();
-  }, [isRenaming]);
+  // The next Escape is the manager's.
+  useEffect(() => rootRef.current?.focus(), []);
   useEffect(() => {
     if (selectAllRef.current) selectAllRef.current.indeterminate = selected.length > 0 && !areAllSelected;
   }, [selected.length, areAllSelected]);
@@ -70,12 +66,11 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
     onDelete(selected.map(({ name }) => name));
     setTicked(new Set());
     // The button is disabled now, and would swallow the next Escape.
-    rootRef.current?.focus();
+    selectAllRef.current?.focus();
   };
 
   const commitRename = ({ keepOpenOnError }: { keepOpenOnError: boolean }) => {
     if (!rename) return;
-    takesFocus.current = keepOpenOnError;
     const { name } = rename;
     const text = rename.text.trim();
     const fail = (error: string) => setRename(keepOpenOnError ? { ...rename, error } : null);
@@ -138,10 +133,7 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
                 <PresetRenameField
                   isInvalid={rename.error !== null}
                   name={name}
-                  onCancel={() => {
-                    takesFocus.current = true;
-                    setRename(null);
-                  }}
+                  onCancel={() => setRename(null)}
                   onChange={(text) => setRename({ name, text, error: null })}
                   onCommit={commitRename}
                   text={rename.text}
