@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 
 /** One line that says what is wrong, and at most one thing to do about it. */
 export interface NoticeRecord<Action extends string> {
@@ -9,15 +9,18 @@ export interface NoticeRecord<Action extends string> {
   readonly timeoutMs: number | null;
 }
 
-/** The line above the pill, read out to who can't see it. */
+/** The line above the pill, read out to who can't see it. Its place is always there, since only changes in it are heard. */
 export function SourceNotice<Action extends string>({
   notice,
   onAction,
   onTimeout = () => {},
+  children,
 }: {
   notice: NoticeRecord<Action> | null;
   onAction: (action: Action) => void;
   onTimeout?: (id: string) => void;
+  /** Something more urgent, in place of the notice. */
+  children?: ReactNode;
 }) {
   const { id, timeoutMs } = notice ?? {};
   const onTimeoutRef = useRef(onTimeout);
@@ -28,15 +31,18 @@ export function SourceNotice<Action extends string>({
     return () => clearTimeout(timer);
   }, [id, timeoutMs]);
 
-  if (!notice) return null;
-  const { message, action } = notice;
   return (
-    <div className="source-notice panel" data-testid="source-notice" role="status">
-      <span title={message}>{message}</span>
-      {action && (
-        <button className="text-button" onClick={() => onAction(action.id)} type="button">
-          {action.label}
-        </button>
+    <div className="source-notices" role="status">
+      {children && <div className="source-notice panel">{children}</div>}
+      {notice && !children && (
+        <div className="source-notice panel" data-testid="source-notice">
+          <span title={notice.message}>{notice.message}</span>
+          {notice.action && (
+            <button className="text-button" onClick={() => onAction(notice.action!.id)} type="button">
+              {notice.action.label}
+            </button>
+          )}
+        </div>
       )}
     </div>
   );

@@ -64,7 +64,7 @@ test('a newcomer is led to the sources once, and a demo that fails can be tried 
   await expect.element(page.getByRole('status')).toHaveTextContent("The demo couldn't start");
 
   await button('Choose a source').click();
-  expect(page.getByRole('status').elements()).toEqual([]);
+  await expect.element(page.getByRole('status')).toBeEmptyDOMElement();
   await userEvent.keyboard('{Escape}');
   expect(page.getByRole('dialog').elements()).toEqual([]);
   expect([badge(), localStorage.getItem('tessel.ui.sourcesOpened.v1')]).toEqual([null, 'true']);
@@ -117,8 +117,11 @@ test('dropped files play, and keys and pointer find their way through them', asy
   document.body.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
   await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
   await hideChrome();
-  expect(button('Pause').elements()).toEqual([]);
+  await expect.element(page.getByTestId('source-pill')).toHaveAttribute('data-mini');
   await expect.element(timeline()).toBeVisible();
+  // Out of sight, and still there for a screen reader.
+  await expect.element(button('Pause')).toBeInTheDocument();
+  expect(button('Pause').element().checkVisibility()).toBe(true);
 });
 
 test('the dock stays small from one song to the next', async () => {
@@ -142,7 +145,7 @@ test('a program that has quit is missed only until a song plays', async () => {
   await expect.element(page.getByRole('status')).toHaveTextContent("Player isn't running.");
   drag('drop', [waveFile('a.wav')]);
   await expect.element(button('Pause')).toBeVisible();
-  await expect.element(page.getByRole('status')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('status')).toBeEmptyDOMElement();
   await expect.poll(() => setChromeHold.mock.lastCall).toEqual([false]);
 });
 

@@ -87,13 +87,13 @@ function LiveContent({ pill, collapsed, onLiveAction, meter }: SourcePillProps) 
     <>
       <SourcePillGlyph glyph={glyph} />
       {(collapsed || glyph === 'running' || glyph === 'attention') && <LevelMeter {...meter} />}
-      {!collapsed && <MarqueeLabel text={label} />}
+      <MarqueeLabel text={label} />
       <button
         className="text-button"
         data-state={state}
         data-testid="source-live-button"
         disabled={state === 'disabled'}
-        hidden={collapsed || !action}
+        hidden={!action}
         onClick={onLiveAction}
         type="button"
       >
@@ -114,21 +114,15 @@ function TransportButton({
 
 function FileContent(props: SourcePillProps) {
   const { pill, collapsed, meter, file, transportSlots } = props;
-  if (collapsed)
-    return (
-      <>
-        <LevelMeter {...meter} file />
-        <PlaybackTimeline {...file.timeline} compact />
-      </>
-    );
   return (
     <>
+      {collapsed && <LevelMeter {...meter} file />}
       <div className="source-file">
         <div className="source-file-title">
           <MarqueeLabel text={pill.label} />
           {file.queuePosition && <span className="source-queue-position">{file.queuePosition}</span>}
         </div>
-        <PlaybackTimeline {...file.timeline} />
+        <PlaybackTimeline {...file.timeline} compact={collapsed} />
       </div>
       <div className="source-transport">
         {transportSlots.previous && (
@@ -155,7 +149,10 @@ function FileContent(props: SourcePillProps) {
   );
 }
 
-/** The current source, its controls, and the way to all other sources. */
+/**
+ * The current source, its controls, and the way to all other sources. The small pill shows less, but nothing is gone:
+ * who listens to the page or tabs through it still finds everything.
+ */
 export function SourcePill(props: SourcePillProps) {
   const { pill, collapsed, sheetOpen, onToggleSheet } = props;
   if (pill.variant === 'choose')
@@ -183,7 +180,6 @@ export function SourcePill(props: SourcePillProps) {
       data-variant={pill.variant}
     >
       {pill.variant === 'live' ? <LiveContent {...props} /> : <FileContent {...props} />}
-      {/* Out of sight in the small pill, and still there for the keyboard. */}
       <SourceSheetToggle onToggle={onToggleSheet} open={sheetOpen} />
     </div>
   );

@@ -136,6 +136,7 @@ export function OutputSheet({
         {activeDestination
           ? OUTPUT_DESTINATION_CAPTIONS[activeDestination.name]
           : 'Nothing leaves Tessel; the preview still runs.'}
+        {displayPicker.value === '' && !displayPicker.disabled && ' For Display, select a target first.'}
       </p>
       <hr />
       <div className="input-settings">

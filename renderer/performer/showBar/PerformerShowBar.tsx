@@ -202,15 +202,13 @@ export function PerformerShowBar({
             routing={routing}
           />
         )}
-        {stopArmed ? (
-          <div className="source-notice panel" role="status">
+        <SourceNotice notice={notice} onAction={(action) => noticeActions[action]()}>
+          {stopArmed && (
             <span>
               Click again to end the show. <kbd>Esc</kbd> keeps you on air.
             </span>
-          </div>
-        ) : (
-          <SourceNotice notice={notice} onAction={(action) => noticeActions[action]()} />
-        )}
+          )}
+        </SourceNotice>
         {isMini && (
           <div
             aria-label={`On air. Input ${slot.title}. Output ${output.title}.`}
