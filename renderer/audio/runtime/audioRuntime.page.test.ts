@@ -113,6 +113,13 @@ describe('files', () => {
     await now().restartOrLoadPreviousLocalFile();
     expect(now()).toMatchObject({ fileName: 'short.wav', isPlaying: false });
 
+    disk = beSlow();
+    const stopped = now().openAudioFiles([waveFile('stopped.wav', 5)]);
+    await now().handleStop();
+    disk.resolve();
+    expect(await stopped).toBe(false);
+    expect(now().isPlaying).toBe(false);
+
     await waitFor(() => now().audioDevices.length > 1);
     disk = beSlow();
     const overtaken = now().openAudioFiles([waveFile('overtaken.wav', 5)]);

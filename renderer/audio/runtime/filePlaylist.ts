@@ -244,7 +244,11 @@ export function createFilePlaylist({
       handleFileChange,
       handleRecentUploadSelect,
       handlePlayPause: () => control(session.playPauseAudio),
-      handleStop: () => control(session.stopAudio),
+      handleStop() {
+        // What is still on its way isn't to be heard either.
+        core.supersedeLoads();
+        return control(session.stopAudio);
+      },
       playLocalFileAtQueueIndex,
       playNextLocalFile,
       restartOrLoadPreviousLocalFile,
