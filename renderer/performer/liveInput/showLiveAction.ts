@@ -51,8 +51,8 @@ export function createShowLiveAction({
     const isOurs = stage.enabled && stage.liveInputAuthorityAvailable;
     if (isOurs && stage.canStopLive) return stage.stopLiveInput?.();
     if (audio.isLiveInputActive && !(isOurs && isStageEngaged(stage))) return audio.handleSystemToggle();
-    if (isStarting) return;
-    if (stage.outputPhase === 'failed') await Promise.all([start(stage), restartOutput()]);
-    else if (isOurs && stage.canStartLive) await start(stage);
+    // "Retry" counts also while the output is still on its way back.
+    if (isStarting || !(stage.canStartLive || stage.livePhase === 'error')) return;
+    await Promise.all([start(stage), stage.outputPhase === 'failed' && restartOutput()]);
   };
 }
