@@ -209,11 +209,12 @@ test('a show gets its microphone back, and a frozen stage is replaced by one wit
   await liveButton().click();
   await seeLiveButton('Stop');
 
-  // To the stage's page, its device is gone.
-  for (const { pid } of findStage(/audio\.mojom\.AudioService/)) process.kill(pid, 'SIGKILL');
-  await seeLiveButton('Retry');
-  await liveButton().click();
-  await seeLiveButton('Stop');
+  // To the stage's page, its device is gone for a moment.
+  const findSound = () => findStage(/audio\.mojom\.AudioService/).map(({ pid }) => pid);
+  const killed = findSound();
+  for (const pid of killed) process.kill(pid, 'SIGKILL');
+  await until('the microphone is heard again', () => findSound().some((pid) => !killed.includes(pid)));
+  expect(await liveButton().innerText()).toBe('Stop');
 
   await showViews();
   await topView.click();

@@ -4,6 +4,12 @@ import type { ShowEnding } from './showEndGuard';
 
 const END_SHOW = 1;
 
+const ENDINGS = {
+  quit: ['End the show and quit Tessel?', 'End show and quit'],
+  close: ['End the show and close the window?', 'End show and close'],
+  reload: ['End the show and reload Tessel?', 'End show and reload'],
+} as const;
+
 /** Asks the operator whether the running show may end. */
 export function createShowEndConfirmation({
   dialogs,
@@ -16,15 +22,15 @@ export function createShowEndConfirmation({
 }): (kind: ShowEnding) => Promise<boolean> {
   return async (kind) => {
     // Only on macOS does the application outlive its main window.
-    const quits = kind === 'quit' || platform !== 'darwin';
+    const [message, agreement] = ENDINGS[kind === 'close' && platform !== 'darwin' ? 'quit' : kind];
     const window = getMainWindow();
     // The question stands on the window, which may be minimised or behind another program.
     focusPrimaryWindow(window);
     const answer = await dialogs.showMessageBox(window, {
       type: 'warning',
-      message: quits ? 'End the show and quit Tessel?' : 'End the show and close the window?',
+      message,
       detail: 'Tessel is on air. This stops the live input and every output.',
-      buttons: ['Keep show running', quits ? 'End show and quit' : 'End show and close'],
+      buttons: ['Keep show running', agreement],
       defaultId: 0,
       cancelId: 0,
     });

@@ -13,7 +13,7 @@ import { createShowEndGuard } from './showEndGuard';
 function fakeWindow() {
   let [destroyed, fullscreen] = [false, false];
   const window = Object.assign(new EventEmitter(), {
-    page: Object.assign(new EventEmitter(), { send: vi.fn() }),
+    page: Object.assign(new EventEmitter(), { send: vi.fn(), reload: vi.fn(), setCrashNote: vi.fn() }),
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => destroyed,
     isMinimized: () => false,
@@ -83,16 +83,35 @@ describe('the main window', () => {
     expect(application({ quitting: true }).windows).toHaveLength(0);
   });
 
-  test('closes at once off air, after a crash of its page, and when the application is let through', async () => {
-    for (const options of [{}, { through: true }]) {
-      const { window, showEndGuard, questions } = application(options);
-      showEndGuard.setOnAir(true);
-      if (!options.through) window.page.emit('process-gone', { reason: 'crashed', exitCode: 5 });
+  test('closes at once off air, and when the application is let through', async () => {
+    for (const through of [false, true]) {
+      const { window, showEndGuard, questions } = application({ through });
+      showEndGuard.setOnAir(through);
       window.close();
       expect(window.isDestroyed()).toBe(true);
       expect(showEndGuard.needsConfirmation()).toBe(false);
       expect(questions).toEqual([]);
     }
+  });
+
+  test('is loaded anew on air only with consent, and says after a crash that the show goes on', async () => {
+    let answer = 0;
+    const { window, showEndGuard, questions } = application({ answer: async () => answer });
+    const reload = async () => {
+      const preventDefault = vi.fn();
+      window.page.emit('will-navigate', { preventDefault }, 'file:///app/renderer/index.html');
+      await settled();
+      return preventDefault.mock.calls.length === 0;
+    };
+    expect(await reload()).toBe(true);
+    showEndGuard.setOnAir(true);
+    window.page.emit('process-gone', { reason: 'crashed', exitCode: 5 });
+    expect(window.page.setCrashNote).toHaveBeenCalledWith(expect.stringContaining('The show goes on.'));
+    expect([await reload(), window.page.reload.mock.calls.length]).toEqual([false, 0]);
+    answer = 1;
+    expect([await reload(), window.page.reload.mock.calls.length]).toEqual([false, 1]);
+    expect(await reload()).toBe(true);
+    expect(questions.map(({ message }) => message)).toEqual(Array(2).fill('End the show and reload Tessel?'));
   });
 
   test('asks once before it ends a show, and closes only with consent', async () => {

@@ -37,6 +37,10 @@ export function createMainWindow({
     if ((await showEndGuard.confirmEnd('close')) && !window.isDestroyed()) window.close();
   }
 
+  async function reloadWithConsent(window: AppWindow) {
+    if ((await showEndGuard.confirmEnd('reload')) && !window.isDestroyed()) window.page.reload();
+  }
+
   return {
     get: () => (mainWindow?.isDestroyed() ? null : mainWindow),
     createWindow() {
@@ -60,8 +64,17 @@ export function createMainWindow({
         event.preventDefault();
         closeWithConsent(window);
       });
-      // The page that reported the show is gone, and so is its report.
-      window.page.on('process-gone', showEndGuard.reset);
+      // Another page knows nothing of the show, and begins without one.
+      window.page.on('will-navigate', (event, address) => {
+        if (!showEndGuard.needsConfirmation() || address.split('#')[0] !== entryUrl) return;
+        event.preventDefault();
+        reloadWithConsent(window);
+      });
+      // The show itself runs elsewhere, and lives on.
+      window.page.on('process-gone', () => {
+        if (showEndGuard.needsConfirmation())
+          window.page.setCrashNote('The show goes on. Reloading this window ends it.');
+      });
       window.on('closed', () => {
         mainWindow = null;
         showEndGuard.reset();

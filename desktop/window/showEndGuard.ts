@@ -1,5 +1,5 @@
 /** What the operator is about to end the show with. */
-export type ShowEnding = 'quit' | 'close';
+export type ShowEnding = 'quit' | 'close' | 'reload';
 
 /** Stands between a running show and whatever would end it: while on air, the operator has to agree once. */
 export interface ShowEndGuard {

@@ -24,6 +24,8 @@ const SIGNS: readonly {
   readonly messages?: readonly string[];
 }[] = [
   { code: 'source-changed', codes: ['stale-selection', 'source-unavailable'] },
+  // A track ends by itself only when its device is gone.
+  { code: 'device-disconnected', messages: ['track-ended'] },
   {
     code: 'capture-unavailable',
     codes: ['unsupported', 'exclusion-unavailable', 'qualification-pending', 'access-denied'],

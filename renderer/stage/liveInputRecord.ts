@@ -1,4 +1,8 @@
-import { type LiveInputRuntimeStatus, normalizeLiveInputRuntimeStatus } from '#engine';
+import {
+  type LiveInputErrorCode,
+  type LiveInputRuntimeStatus,
+  normalizeLiveInputRuntimeStatus,
+} from '#engine';
 import { type CanonicalLive, type CanonicalLiveSelection, normalizeCanonicalLiveSelection } from '#shared';
 
 /** A start or stop that no frame has shown yet. */
@@ -11,7 +15,10 @@ export interface PendingToggle {
 }
 
 type Selections = Pick<CanonicalLive, 'requestedSelection' | 'settledSelection'>;
-type State = Selections & Pick<CanonicalLive, 'requestId' | 'desiredActive' | 'phase' | 'settled'>;
+type State = Selections &
+  Pick<CanonicalLive, 'requestId' | 'desiredActive' | 'phase' | 'settled'> & {
+    readonly errorCode?: LiveInputErrorCode;
+  };
 
 const atRest = (selection: CanonicalLiveSelection): State => ({
   requestId: null,
@@ -85,9 +92,9 @@ export function createLiveInputRecord() {
     settleStop(appliedRequestId: number) {
       if (state.phase === 'stopping' && appliedRequestId >= (state.requestId ?? 0)) settle();
     },
-    fail() {
+    fail(errorCode: LiveInputErrorCode = 'start-failed') {
       pending = null;
-      state = { ...state, phase: 'error', settled: true };
+      state = { ...state, phase: 'error', settled: true, errorCode };
     },
     changeSelections(change: Partial<Selections>) {
       state = { ...state, ...change };
@@ -106,6 +113,7 @@ export function createLiveInputRecord() {
       return normalizeLiveInputRuntimeStatus({
         ...status,
         ...device,
+        ...(state.phase === 'error' && { errorCode: state.errorCode }),
         requestedAnalysisClass: selection.analysisClass,
         acousticIntent: selection.acousticIntent,
       });

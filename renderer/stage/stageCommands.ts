@@ -1,6 +1,7 @@
 import {
   AUTOMATIC_CAMERA_INTENT,
   type ControlValues,
+  classifyLiveInputError,
   isNativeCaptureSelection,
   type LiveInputAnalysisSettings,
   normalizeCameraIntent,
@@ -49,7 +50,7 @@ type Handlers = {
 };
 
 /** Which source to open, and how to hear it. */
-function describeSource(selection: CanonicalLiveSelection): LiveInputRequest {
+export function describeSource(selection: CanonicalLiveSelection): LiveInputRequest {
   const { analysisClass, acousticIntent } = selection;
   return {
     ...('type' in selection
@@ -132,7 +133,7 @@ export function createStageCommands({
     } catch (error) {
       if (latestLive !== request) return;
       fail(error);
-      if (live.isWanted()) live.fail();
+      if (live.isWanted()) live.fail(classifyLiveInputError(error));
     }
     latestLive = null;
     postStatus();

@@ -92,15 +92,26 @@ test('a device that never opens keeps nobody from stopping, and its late answer 
   });
 });
 
-test('a microphone that is unplugged in the middle of the show does not pass for live', async () => {
+test('a microphone that is lost in the middle of the show is opened again; one that stays away ends it', async () => {
   const media = getUserMedia();
   const requestId = start();
   await until(isLive);
-  const [track] = (await media.mock.results[0].value).getAudioTracks();
-  track.dispatchEvent(new Event('ended'));
+  const lose = async () => {
+    const [track] = (await media.mock.results.at(-1)!.value).getAudioTracks();
+    track.dispatchEvent(new Event('ended'));
+    await until(() => show.status()?.liveInputRuntimeStatus.waiting);
+  };
+  await lose();
+  await until(() => !show.status()?.liveInputRuntimeStatus.waiting);
+  expect(show.status()).toMatchObject({ phase: 'live', liveInputActive: true, error: null });
+  expect(audioSession.getStatus().isLiveInputActive).toBe(true);
+
+  await lose();
+  media.mockRejectedValue(new Error('No such device'));
   await until(() => show.status()?.phase === 'error');
   expect(show.status()).toMatchObject({
     liveInputActive: false,
+    liveInputRuntimeStatus: { errorCode: 'device-disconnected', waiting: false },
     error: { domain: 'liveInputToggle', requestId, message: 'track-ended' },
   });
 });

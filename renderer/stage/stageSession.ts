@@ -1,5 +1,6 @@
 import {
   type ControlValues,
+  classifyLiveInputError,
   getDefaultControlValues,
   type LiveInputRuntimeStatus,
   normalizeCameraIntent,
@@ -46,7 +47,8 @@ import { createProgramPacing } from './programPacing';
 import { createRenderedStage } from './renderedStage';
 import { createStageRenderRequestQueue, type StageRenderReason } from './renderRequestQueue';
 import { createRequestLedger } from './requestLedger';
-import { createStageCommands } from './stageCommands';
+import { createReturningDevice } from './returningDevice';
+import { createStageCommands, describeSource } from './stageCommands';
 import { createStageLine } from './stageLine';
 import { createStageTelemetry } from './stageTelemetry';
 import { createStageView } from './stageView';
@@ -290,22 +292,35 @@ export function createStageSession({
     postStatus();
   }
 
+  const device = createReturningDevice({
+    async open() {
+      const started = await controller.startLiveInput(describeSource(live.read().requestedSelection));
+      return started?.status.isLiveInputActive === true;
+    },
+    onChange: () => setRuntimeStatus(runtimeStatus),
+  });
+  const isInputAwaited = () => audioSession.getStatus().liveInputWaiting || device.isAwaited();
+
   function setRuntimeStatus(status: LiveInputRuntimeStatus) {
-    runtimeStatus = { ...status, waiting: audioSession.getStatus().liveInputWaiting };
+    runtimeStatus = { ...status, waiting: isInputAwaited() };
     controller.setLiveInputRuntimeStatus(runtimeStatus);
     if (bootstrapEpoch > 0) postStatus();
   }
 
-  /** An input that ends by itself, unplugged or taken away, ends the show's sound, and must not pass for live. */
-  function followSource() {
-    const { liveInputWaiting, sourceSession } = audioSession.getStatus();
-    if (liveInputWaiting !== runtimeStatus.waiting) setRuntimeStatus(runtimeStatus);
+  /** An input that ends by itself, unplugged or taken away, and stays away, must not pass for live. */
+  async function followSource() {
+    const { sourceSession } = audioSession.getStatus();
+    if (isInputAwaited() !== runtimeStatus.waiting) setRuntimeStatus(runtimeStatus);
     const hasFailed = sourceSession.phase === 'error' && sourcePhase !== 'error';
     sourcePhase = sourceSession.phase;
-    if (!hasFailed || commands.isOpeningSource() || !live.isWanted()) return;
-    live.fail();
+    if (!hasFailed || commands.isOpeningSource() || !live.isWanted() || device.isAwaited()) return;
+    const { requestId, requestedSelection } = live.read();
+    const isWanted = () =>
+      live.isWanted() && live.read().requestId === requestId && !commands.isOpeningSource();
+    if (!('type' in requestedSelection) && (await device.awaitReturn(isWanted))) return;
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
-    setError('liveInputToggle', message, live.read().requestId);
+    live.fail(classifyLiveInputError({ message }));
+    setError('liveInputToggle', message, requestId);
     requestRender('native-capture-fault');
     postStatus();
   }

@@ -37,6 +37,8 @@ export interface HelperDemand {
   readonly wanted: boolean;
   readonly actual: boolean;
   readonly actualPid: number | null;
+  /** False while it runs and yet says nothing, however often it is asked. */
+  readonly answers: boolean;
   readonly phase: string;
   readonly generation: number;
   readonly lastTransitionAt: number | null;

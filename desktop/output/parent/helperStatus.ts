@@ -21,6 +21,7 @@ export interface HelperStatusRuntime {
 export interface HelperStatusOptions {
   readonly lifecycle: Pick<HelperLifecycleRuntime, 'getSnapshot' | 'hasLatchedFailure'>;
   getChild(): ChildProcess | null;
+  isHelperSilent(): boolean;
   getSourceTransportKind(): string | null;
   /** What to show while no helper says anything. */
   getIdleStatus(): OutputStatus;
@@ -33,6 +34,7 @@ export interface HelperStatusOptions {
 export function createHelperStatusRuntime({
   lifecycle,
   getChild,
+  isHelperSilent,
   getSourceTransportKind,
   getIdleStatus,
   getProgramMonitorState,
@@ -46,7 +48,15 @@ export function createHelperStatusRuntime({
   function readDemand() {
     const { desired, phase, generation } = lifecycle.getSnapshot();
     const child = getChild();
-    return { wanted: desired, actual: child !== null, actualPid: child?.pid ?? null, phase, generation };
+    const answers = !isHelperSilent();
+    return {
+      wanted: desired,
+      actual: child !== null,
+      actualPid: child?.pid ?? null,
+      answers,
+      phase,
+      generation,
+    };
   }
 
   function updateDemand() {

@@ -29,6 +29,7 @@ import { createHelperDebugCommands } from './helperDebugCommands';
 import { buildOutputHelperLaunchArgs } from './helperLaunchArgs';
 import { createHelperLifecycleRuntime } from './helperLifecycle';
 import { createOutputHelperDevLogFilter } from './helperLogFilter';
+import { createHelperPulse } from './helperPulse';
 import { createHelperRequests } from './helperRequests';
 import { reseedHelperState } from './helperReseed';
 import { createHelperStatusRuntime } from './helperStatus';
@@ -188,9 +189,16 @@ export function createOutputHelperProxy({
       },
     }) ?? null;
 
+  const pulse = createHelperPulse({
+    isExpected: () => !disposal && lifecycle.canSend(),
+    ask: () => void requests.invokeHelper(OUTPUT_HELPER_COMMANDS.getStatus).catch(() => {}),
+    onChange: () => void status.emitStatus(),
+    onLost: () => void supervisor.restart(),
+  });
   const status = createHelperStatusRuntime({
     lifecycle,
     getChild: childProcess.getChild,
+    isHelperSilent: pulse.isSilent,
     getSourceTransportKind: sourcePort.getTransportKind,
     getIdleStatus,
     getProgramMonitorState: () => programMonitor && { ...programMonitor.getState() },
@@ -252,6 +260,7 @@ export function createOutputHelperProxy({
   }
 
   function handleChildMessage(message: MessageFromOutputHelper, child: ChildProcess) {
+    pulse.noteWord();
     if (message.type === types.programMonitorStopped) {
       return programMonitor?.producerStopped(child, message.identity);
     }
@@ -321,6 +330,7 @@ export function createOutputHelperProxy({
   }
 
   async function dispose() {
+    pulse.dispose();
     programMonitor?.dispose();
     sourceBridge.clearSourcePort();
     requests.rejectAll('Output helper proxy disposed.');

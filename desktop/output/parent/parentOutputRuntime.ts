@@ -268,6 +268,10 @@ export function createParentOutputRuntime({
       try {
         const config = resolveEffectiveConfig(patch);
         assertDirectDisplayTargetSafe(config.programOutput);
+        if (config.programOutput.destination !== 'off' && lastRevokedDirectDisplay) {
+          lastRevokedDirectDisplay = null;
+          publishOperatorTopology();
+        }
         return await reconcile(config);
       } catch (error) {
         throw wrapConfigureError('Parent output runtime configure failed', error);

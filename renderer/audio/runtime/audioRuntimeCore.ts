@@ -28,8 +28,6 @@ const NO_TRANSPORT: AudioTransportState = { currentTimeSeconds: 0, durationSecon
 function readFailure(status: AudioSessionStatus): LiveInputErrorCode | null {
   const { kind, phase, terminalReason } = status.sourceSession;
   if (kind !== 'live' || phase !== 'error') return null;
-  // A track ends by itself only when its device is gone.
-  if (terminalReason === 'track-ended') return 'device-disconnected';
   return classifyLiveInputError({ code: terminalReason, message: terminalReason });
 }
 

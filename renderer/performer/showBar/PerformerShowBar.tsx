@@ -12,6 +12,7 @@ import { InputSheet } from './InputSheet';
 import type { OnAirPhase } from './inputModel';
 import { OnAirClock } from './OnAirClock';
 import { OutputSheet } from './OutputSheet';
+import { findOutputTrouble } from './outputFault';
 import {
   buildResolutionOptions,
   describeOutputSlot,
@@ -19,6 +20,7 @@ import {
 } from './outputRoutingModel';
 import { ShowBarSlot } from './ShowBarSlot';
 import { resolveShowBarNotice, type ShowBarNotice, type ShowBarNoticeAction } from './showBarNotice';
+import { useLasting } from './useLasting';
 import { useOutputRouting } from './useOutputRouting';
 import { usePerformerInput } from './usePerformerInput';
 import { useWakeLock } from './useWakeLock';
@@ -131,17 +133,26 @@ export function PerformerShowBar({
   const { onAirPhase, onAirSince, slot } = input;
   const { activeDestination } = routing;
   const isOnAir = onAirPhase === 'on-air';
+  const outputTrouble = useExternalStoreSnapshot(controller, (output) =>
+    findOutputTrouble({
+      outputStatus: output!.outputStatus,
+      outputPhase: output!.authoritativePerformerAudio.outputPhase,
+      isOnAir,
+    }),
+  );
   const stopArmed = armed !== null && isOnAir;
   useWakeLock(isOnAir);
   const resolution = buildResolutionOptions(selectedConfig, null);
   const output = describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null });
-  const notice = resolveShowBarNotice({
+  const newestNotice = resolveShowBarNotice({
     status: input.status,
     inputMissing: input.missing,
     inputWaiting: input.waiting,
     inputLabel: input.deviceLabel,
     output,
+    outputTrouble,
   });
+  const notice = useLasting(newestNotice?.id ?? null) ? newestNotice : null;
   const collapsible = shouldCollapseShowBar({ onAirPhase, notice, openSheet, holding: isPresent, stopArmed });
 
   const dismiss = useCallback(() => {
@@ -176,6 +187,7 @@ export function PerformerShowBar({
   const noticeActions: Readonly<Record<ShowBarNoticeAction, () => void>> = {
     'retry-input': () => void input.toggleLive().catch(() => {}),
     'choose-input': () => setOpenSheet('input'),
+    'choose-output': () => setOpenSheet('output'),
     'restart-output': routing.restartOutput,
   };
 

@@ -8,6 +8,7 @@ import {
   readRecord,
   type StageRuntimeStatus,
 } from '#shared';
+import type { AuthoritativeOutputPhase } from '../audio/performerAudio';
 
 /** A stage that stalls in one of these never showed a frame. */
 const STARTUP_STALL_CLASSIFICATIONS: readonly (string | null)[] = [
@@ -42,6 +43,27 @@ export function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
     (normalizeProgramOutputSelection(status.programOutput).destination !== 'off' ||
       readRecord(structureExport?.config)?.enabled === true)
   );
+}
+
+/** What is wrong with the output as a whole, wherever the program goes. */
+export type OutputTrouble = 'silent' | 'failed' | 'display-removed';
+
+export function findOutputTrouble({
+  outputStatus,
+  outputPhase,
+  isOnAir,
+}: {
+  outputStatus: OutputStatus | null;
+  outputPhase: AuthoritativeOutputPhase;
+  isOnAir: boolean;
+}): OutputTrouble | null {
+  const { helperDemand, operatorTopology } = outputStatus?.diagnostics ?? {};
+  if (helperDemand?.answers === false) return 'silent';
+  if (outputPhase === 'failed') return 'failed';
+  const isOff = normalizeProgramOutputSelection(outputStatus?.programOutput).destination === 'off';
+  const revoked = readRecord(operatorTopology?.lastRevokedDirectDisplay);
+  const wasRemoved = revoked?.wasEnabled === true && revoked.reason === 'display-removed';
+  return isOnAir && isOff && wasRemoved ? 'display-removed' : null;
 }
 
 /** Whether the program output has failed for good. A helper that died is on its way back. */

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { OutputDisplayRecord, ProgramOutputDestination } from '#shared';
-import { describeOutputRouting, describeOutputSlot, type OutputRoutingInput } from './outputRoutingModel';
+import { findOutputTrouble } from './outputFault';
+import {
+  describeOutputRouting,
+  describeOutputSlot,
+  describeRunningOutput,
+  type OutputRoutingInput,
+} from './outputRoutingModel';
 import { resolveShowBarNotice } from './showBarNotice';
 
 const SCREEN = { id: 4, label: 'Beamer' } as OutputDisplayRecord;
@@ -99,6 +105,7 @@ test('the bar tells first what the audience would notice, and offers no second s
       inputWaiting: false,
       inputLabel: 'Mixer',
       output: { title: 'Syphon', lamp: 'live', ...output } as never,
+      outputTrouble: null,
       ...input,
     });
     return told && `${told.message}: ${told.action?.id}`;
@@ -115,4 +122,27 @@ test('the bar tells first what the audience would notice, and offers no second s
     );
   expect(notice({}, {}, { inputMissing: true })).toBe("Mixer isn't connected: choose-input");
   expect(notice({}, {})).toBeNull();
+  expect(notice(broken, { lamp: 'off' }, { outputTrouble: 'failed' })).toBe(
+    'The output failed: restart-output',
+  );
+});
+
+test('trouble is found wherever the program goes', () => {
+  const find = (status: object, outputPhase: 'ready' | 'failed' = 'ready', isOnAir = true) =>
+    findOutputTrouble({ outputStatus: status as never, outputPhase, isOnAir });
+  const lastRevokedDirectDisplay = { displayId: 4, wasEnabled: true, reason: 'display-removed' };
+  const unplugged = { ...to('off', 4), diagnostics: { operatorTopology: { lastRevokedDirectDisplay } } };
+  expect(find(unplugged)).toBe('display-removed');
+  expect(find(unplugged, 'ready', false)).toBeNull();
+  expect(find({ ...unplugged, ...to('syphon') })).toBeNull();
+  expect(find(to('off'))).toBeNull();
+  expect(find(to('display', 4), 'failed')).toBe('failed');
+  expect(find({ diagnostics: { helperDemand: { answers: false } } }, 'failed')).toBe('silent');
+});
+
+test('an output that has run is live until it has stood still for a while, and then comes back', () => {
+  const { activeDestination } = route(to('syphon'));
+  const label = (isLasting: boolean) =>
+    describeRunningOutput(activeDestination!, isLasting).positionStateLabel;
+  expect([label(false), label(true)]).toEqual(['Live', 'Restarting']);
 });

@@ -152,6 +152,17 @@ export function describeOutputRouting(
 }
 export type OutputRoutingDescription = ReturnType<typeof describeOutputRouting>;
 
+/** How an output that has run is shown: a moment's pause is none, and one that comes back isn't starting. */
+export function describeRunningOutput(
+  entry: OutputDestinationEntry,
+  isLasting: boolean,
+): OutputDestinationEntry {
+  const { positionState } = entry;
+  if (positionState !== 'pending' && positionState !== 'stalled') return entry;
+  if (!isLasting) return { ...entry, positionState: 'live', positionStateLabel: 'Live' };
+  return positionState === 'pending' ? { ...entry, positionStateLabel: 'Restarting' } : entry;
+}
+
 export type OutputLamp = 'live' | 'pending' | 'stalled' | 'fault' | 'off';
 
 export function describeOutputSlot({

@@ -1,10 +1,12 @@
 import type { NoticeRecord } from '../../operator/sources/SourceNotice';
 import { describeInputError, type PerformerInputModel } from './inputModel';
+import type { OutputTrouble } from './outputFault';
 import type { OutputLamp } from './outputRoutingModel';
 
 export const SHOW_BAR_NOTICE_ACTIONS = Object.freeze({
   retryInput: 'retry-input',
   chooseInput: 'choose-input',
+  chooseOutput: 'choose-output',
   restartOutput: 'restart-output',
 } as const);
 export type ShowBarNoticeAction = (typeof SHOW_BAR_NOTICE_ACTIONS)[keyof typeof SHOW_BAR_NOTICE_ACTIONS];
@@ -17,12 +19,14 @@ export function resolveShowBarNotice({
   inputWaiting,
   inputLabel,
   output,
+  outputTrouble,
 }: {
   status: Pick<PerformerInputModel['status'], 'active' | 'phase' | 'errorCode'>;
   inputMissing: boolean;
   inputWaiting: boolean;
   inputLabel: string;
   output: { readonly title: string; readonly lamp: OutputLamp };
+  outputTrouble: OutputTrouble | null;
 }): ShowBarNotice | null {
   const say = (id: string, message: string, action: ShowBarNotice['action'] = null): ShowBarNotice => ({
     id,
@@ -30,10 +34,17 @@ export function resolveShowBarNotice({
     action,
     timeoutMs: null,
   });
-  if (output.lamp === 'stalled' || output.lamp === 'fault') {
+  if (outputTrouble === 'silent')
+    return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
+  if (outputTrouble === 'display-removed') {
+    const action = { id: 'choose-output', label: 'Choose output' } as const;
+    return say('output:removed', 'The display was disconnected: the audience sees nothing', action);
+  }
+  if (output.lamp === 'stalled' || output.lamp === 'fault' || outputTrouble === 'failed') {
     const what = output.lamp === 'stalled' ? 'stalled' : 'failed';
+    const which = output.lamp === 'off' ? 'The output' : `${output.title} output`;
     const action = { id: 'restart-output', label: 'Restart output' } as const;
-    return say(`output:${output.lamp}`, `${output.title} output ${what}`, action);
+    return say(`output:${what}`, `${which} ${what}`, action);
   }
   // While a program that has quit is waited for, nothing is analysed: that is no failure of its own.
   if (status.phase === 'error' && !inputWaiting) {

@@ -4,7 +4,23 @@ import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
 import { rememberLast } from '../../page/rememberLast';
 import type { DesktopOutputController } from '../controller/desktopOutputController';
 import type { DesktopOutputSnapshot } from '../controller/outputState';
-import { describeOutputRouting, type OutputRoutingInput } from './outputRoutingModel';
+import {
+  describeOutputRouting,
+  describeRunningOutput,
+  type OutputDestinationEntry,
+  type OutputRoutingInput,
+} from './outputRoutingModel';
+import { useLasting } from './useLasting';
+
+/** Remembers whether the output has run since it was chosen. */
+function useRunningOutput(entry: OutputDestinationEntry | null, isChanging: boolean) {
+  const runningName = useRef<string | null>(null);
+  const { name = null, positionState } = entry ?? {};
+  if (positionState === 'live') runningName.current = name;
+  else if (isChanging || name !== runningName.current) runningName.current = null;
+  const isLasting = useLasting(positionState && `${name}:${positionState}`);
+  return entry && runningName.current ? describeRunningOutput(entry, isLasting) : entry;
+}
 
 /** Where the program goes, and what the operator may do about it. */
 export function useOutputRouting(controller: DesktopOutputController) {
@@ -29,7 +45,8 @@ export function useOutputRouting(controller: DesktopOutputController) {
     () => describeOutputRouting(input, pendingDestination),
     [input, pendingDestination],
   );
-  const { destinations, activeDestination, confirmed, isPending, canTurnOff } = routing;
+  const { destinations, confirmed, isPending, canTurnOff } = routing;
+  const activeDestination = useRunningOutput(routing.activeDestination, isPending);
 
   /** Shows at once what was asked for; what came of it, the output's status says. */
   async function request(target: ProgramOutputDestination, change: () => Promise<void>) {
@@ -51,12 +68,13 @@ export function useOutputRouting(controller: DesktopOutputController) {
 
   return {
     ...routing,
+    activeDestination,
     selectDestination,
     turnOff() {
       if (activeDestination) selectDestination(activeDestination.name);
     },
     restartOutput() {
-      if (confirmed === 'off' || isPending || !canTurnOff || !isOffered(confirmed)) return;
+      if (isPending || !canTurnOff || (confirmed !== 'off' && !isOffered(confirmed))) return;
       void request(confirmed, restartOutput);
     },
     selectDisplay: (value: string) =>

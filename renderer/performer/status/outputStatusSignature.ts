@@ -151,6 +151,7 @@ export function buildOutputStatusSignature(status: OutputStatus | null | undefin
     structureExport: projectStructureExportStatus(status.structureExport),
     directDisplay: projectDirectDisplayStatus(status.directDisplay),
     ...readFields(SESSION_FIELDS, status),
+    helperAnswers: status.diagnostics?.helperDemand?.answers !== false,
     sourceLiveState: readFields(SOURCE_LIVE_FIELDS, status.diagnostics?.sourceLiveState),
     runtime: projectRuntime(status),
     sinks: projectSinkStatuses(status),

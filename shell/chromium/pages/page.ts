@@ -82,6 +82,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
   let hasFocus = false;
   /** Where the page was when its process ended, until it is there again. */
   let crashedAddress: string | null = null;
+  let crashNote = '';
   let openWindow: ((address: string) => void) | null = null;
   const firstDocument = arrivals.of(null);
   firstDocument.catch(() => {});
@@ -113,6 +114,9 @@ export function createLivePage(options: LivePageOptions): LivePage {
     reload() {
       if (crashedAddress !== null) load(crashedAddress).catch(() => {});
       else links.order({ kind: 'reload' });
+    },
+    setCrashNote(note) {
+      crashNote = note;
     },
     inspection: createPageInspection(() => session),
   };
@@ -173,11 +177,12 @@ export function createLivePage(options: LivePageOptions): LivePage {
       if (address.startsWith(CRASHED_PAGE)) return;
       crashedAddress = address;
       arrivals.fail(new Error('The page has crashed.'));
+      crashNote = '';
       const hadFocus = hasFocus;
       emit('process-gone', details);
       // Somebody may have loaded it anew already; else people can, when they are ready.
       if (crashedAddress === null) return;
-      load(`${CRASHED_PAGE}?${address}`)
+      load(`${CRASHED_PAGE}?${address}#${encodeURIComponent(crashNote)}`)
         // Its button hears keys only once the window has been given to it anew.
         .then(() => (hadFocus ? session?.send('Page.bringToFront') : undefined))
         .catch(() => {});

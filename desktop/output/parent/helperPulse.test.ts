@@ -1,0 +1,31 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createHelperPulse } from './helperPulse';
+
+afterEach(() => void vi.useRealTimers());
+
+test('a helper that stands still is told of after three seconds, and replaced when it stays so', () => {
+  vi.useFakeTimers();
+  const told: string[] = [];
+  let isExpected = true;
+  let answers = true;
+  const pulse = createHelperPulse({
+    isExpected: () => isExpected,
+    ask: () => answers && pulse.noteWord(),
+    onChange: () => told.push(pulse.isSilent() ? 'silent' : 'speaks'),
+    onLost: () => told.push('lost'),
+  });
+  vi.advanceTimersByTime(60_000);
+  expect(told).toEqual([]);
+
+  answers = false;
+  vi.advanceTimersByTime(7000);
+  pulse.noteWord();
+  expect(told).toEqual(['silent', 'speaks']);
+  vi.advanceTimersByTime(60_000);
+  expect(told.slice(2)).toEqual(['silent', 'lost']);
+
+  isExpected = false;
+  vi.advanceTimersByTime(1000);
+  expect(pulse.isSilent()).toBe(false);
+  pulse.dispose();
+});

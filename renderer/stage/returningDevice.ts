@@ -1,0 +1,36 @@
+/** A sound service that has crashed is back within a second, a loose plug soon after somebody has noticed. */
+const PAUSES_MS = [200, 800, 2000, 3000, 4000];
+
+/** Opens a device again that the show has lost: nobody should have to go live anew because of a loose plug. */
+export function createReturningDevice({
+  open,
+  onChange,
+}: {
+  /** Whether it runs again. */
+  readonly open: () => Promise<boolean>;
+  readonly onChange: () => void;
+}) {
+  let loss: { readonly isWanted: () => boolean } | null = null;
+
+  return {
+    isAwaited: () => loss?.isWanted() === true,
+    /** False when it doesn't come back although it is wanted all the time. */
+    async awaitReturn(isWanted: () => boolean): Promise<boolean> {
+      const own = { isWanted };
+      loss = own;
+      onChange();
+      let isBack = false;
+      for (const pauseMs of PAUSES_MS) {
+        await new Promise((resolve) => setTimeout(resolve, pauseMs));
+        if (loss !== own || !isWanted()) break;
+        isBack = await open().catch(() => false);
+        if (isBack) break;
+      }
+      if (loss === own) {
+        loss = null;
+        onChange();
+      }
+      return isBack || !isWanted();
+    },
+  };
+}
