@@ -36,7 +36,7 @@ export interface AudioCaptureServiceOptions<Host extends object> {
   resolveSelection(selection: unknown, context: CaptureDiscoveryContext): Promise<CaptureSourceResolution>;
   createLeaseId?(): string;
   /** How many times slower this machine may be than others. */
-  readonly patienceScale?: number;
+  readonly patienceScale?: () => number;
   onState?(host: Host, snapshot: CaptureStateSnapshot): void;
   setTimer?(expire: () => void, delayMs: number): unknown;
   clearTimer?(timer: unknown): void;
@@ -85,7 +85,7 @@ export function createAudioCaptureService<Host extends object>({
   isAuthorizedHost,
   resolveSelection,
   createLeaseId = randomUUID,
-  patienceScale = 1,
+  patienceScale = () => 1,
   onState = () => {},
   setTimer = setTimeout,
   clearTimer = (timer) => clearTimeout(timer as NodeJS.Timeout),
@@ -95,7 +95,7 @@ export function createAudioCaptureService<Host extends object>({
     snapshot: CaptureStateSnapshot | null;
     completed: { readonly leaseId: string; readonly closed: Promise<void> } | null;
   }
-  const startWatchdog = (expire: () => void, delayMs: number) => setTimer(expire, delayMs * patienceScale);
+  const startWatchdog = (expire: () => void, delayMs: number) => setTimer(expire, delayMs * patienceScale());
   const hosts = new WeakMap<Host, HostRecord>();
   let active: Lease<Host> | null = null;
   let isDisposed = false;

@@ -26,7 +26,7 @@ export interface DesktopAudioCaptureOptions {
   readonly enabled: boolean;
   readonly platform: string;
   /** How many times slower this machine may be than others. */
-  readonly patienceScale?: number;
+  readonly patienceScale?: () => number;
 }
 
 /** Lets pages hear other programs, and the output helper's pages as well: one page at a time, one capture in all. */
@@ -37,7 +37,7 @@ export function createDesktopAudioCaptureRuntime({
   getOwner,
   enabled,
   platform,
-  patienceScale = 1,
+  patienceScale = () => 1,
 }: DesktopAudioCaptureOptions) {
   let isDisposed = false;
   const discovery = createDiscoveryClient({ createUtility, patienceScale });
@@ -101,7 +101,7 @@ export function createDesktopAudioCaptureRuntime({
 
   /** An output helper that is only just starting soon tells which processes are its own. */
   async function waitForHelpers(): Promise<void> {
-    for (let polls = HELPER_POLLS * patienceScale; polls > 0 && !isDisposed; polls--) {
+    for (let polls = HELPER_POLLS * patienceScale(); polls > 0 && !isDisposed; polls--) {
       if (helpers.readOwnedProcesses().complete) return;
       await sleep(HELPER_POLL_MS);
     }

@@ -8,10 +8,10 @@ const PATIENCE_MS = 5000;
 /** Keeps one utility that says what plays. It is started by the first question, and anew after it has ended. */
 export function createDiscoveryClient({
   createUtility,
-  patienceScale = 1,
+  patienceScale = () => 1,
 }: {
   createUtility(): CaptureUtilityHandle;
-  readonly patienceScale?: number;
+  readonly patienceScale?: () => number;
 }) {
   interface Discovery {
     readonly utility: CaptureUtilityHandle;
@@ -48,7 +48,7 @@ export function createDiscoveryClient({
     const timer = setTimeout(() => {
       answer.reject(createCaptureError('discovery-timeout'));
       onTimeout();
-    }, PATIENCE_MS * patienceScale);
+    }, PATIENCE_MS * patienceScale());
     try {
       return await answer.promise;
     } finally {

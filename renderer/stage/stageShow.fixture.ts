@@ -56,7 +56,7 @@ export function createShow(coordinator: Coordinator) {
     outputFramebufferPixelRatio: 1,
     output: {
       createSinkTransport,
-      takeFrame: () => () => {},
+      takeFrame: () => null,
       subscribeStatus(listener) {
         told.status = listener;
         return () => {};

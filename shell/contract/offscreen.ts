@@ -1,6 +1,6 @@
 import type { Events } from './events';
 import type { Page } from './pages';
-import type { PageBridge } from './windows';
+import type { GraphicsDevice, PageBridge } from './windows';
 
 /** A finished frame in memory that other processes can read, lent until it is released. */
 export interface SharedTexture {
@@ -77,4 +77,6 @@ export interface OffscreenWindow extends Events<OffscreenWindowEvents> {
   /** Ends the page at once, asking nobody; "closed" follows. */
   destroy(): void;
   isDestroyed(): boolean;
+  /** Null until its browser has told. */
+  getGraphicsDevice(): GraphicsDevice | null;
 }

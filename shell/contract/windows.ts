@@ -48,6 +48,13 @@ export type WindowEvents = {
   'bounds-changed': [];
 };
 
+/** What a browser draws with, as it says itself: what the machine has is no proof, since each may do without its GPU. */
+export interface GraphicsDevice {
+  readonly name: string;
+  /** It is the processor, and everything takes its time. */
+  readonly isSoftware: boolean;
+}
+
 /** One window on the desktop with one page in it. */
 export interface AppWindow extends Events<WindowEvents> {
   readonly page: Page;
@@ -56,6 +63,8 @@ export interface AppWindow extends Events<WindowEvents> {
   /** Raises "close", and closes unless that is held back. */
   close(): void;
   isDestroyed(): boolean;
+  /** Null until its browser has told. */
+  getGraphicsDevice(): GraphicsDevice | null;
   isMinimized(): boolean;
   isVisible(): boolean;
   restore(): void;

@@ -18,7 +18,8 @@ import {
   type OutputDisplayRecord,
   type OutputStatus,
 } from '#shared';
-import type { Page, Port } from '#shell';
+import type { GraphicsDevice, Page, Port } from '#shell';
+import { choosePatience } from '../../life/patience';
 import { createCoordinatorRuntime } from '../coordinator/coordinatorRuntime';
 import type { StructureExportMessage } from '../coordinator/sinkSession';
 import type { SessionImageRouter } from '../monitor/sessionImageRouter';
@@ -76,8 +77,8 @@ export interface OutputRuntimeOptions {
   readonly platform: string;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly isPackaged: boolean;
-  /** How many times longer everything may take here than with a GPU. */
-  readonly patienceScale: number;
+  /** What the stage is drawn with; null until that is known. */
+  getGraphicsDevice(): GraphicsDevice | null;
   /** The entry of the output-stage page. */
   readonly stageUrl: string;
   readonly createStageWindow: CreateStageWindow;
@@ -154,11 +155,12 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     getProgramSession,
     getNativeOutputError,
   });
+  const patienceScale = () => choosePatience(options.getGraphicsDevice());
   const profile = createOutputProfileRuntime({
     getConfig,
     getRequestedFrameSize: () => nativeSinkState.requestedFrameSize,
     hasSlowStart: usingNativeOutput && options.isPackaged,
-    patienceScale: options.patienceScale,
+    patienceScale,
   });
 
   // What the output says of itself.
@@ -188,6 +190,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     getNativePublisherStatus: () => program.frames.getStatus(),
     getCoordinatorDiagnostics: () => coordinatorDiagnostics,
     getStagePerfMetrics: () => native.getNativeOutputStagePerfMetrics(),
+    getGraphicsDevice: options.getGraphicsDevice,
     getStatusHeartbeat: () => publisher.getStatusHeartbeat(),
     getOrchestrationPhase: lifecycle.getOrchestrationPhase,
     resolveCurrentExternalOutputProfile: profile.resolveCurrentExternalOutputProfile,
@@ -253,12 +256,16 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     patience: {
       resolveStageReadyTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('stageReady'),
       resolveFirstPublishTimeoutBudgetMs: () => profile.resolveTimeoutBudgetMs('firstPublish'),
-      bootstrapAckTimeoutMs: DEFAULT_NATIVE_OUTPUT_PATIENCE.bootstrapAckTimeoutMs * options.patienceScale,
-      profileRenderAckTimeoutMs:
-        DEFAULT_NATIVE_OUTPUT_PATIENCE.profileRenderAckTimeoutMs * options.patienceScale,
+      get bootstrapAckTimeoutMs() {
+        return DEFAULT_NATIVE_OUTPUT_PATIENCE.bootstrapAckTimeoutMs * patienceScale();
+      },
+      get profileRenderAckTimeoutMs() {
+        return DEFAULT_NATIVE_OUTPUT_PATIENCE.profileRenderAckTimeoutMs * patienceScale();
+      },
       // A crowded processor that draws by itself stands still for seconds; a stage built anew would cost it more.
-      steadyStatePublishStallTimeoutMs:
-        DEFAULT_NATIVE_OUTPUT_PATIENCE.steadyStatePublishStallTimeoutMs * options.patienceScale ** 2,
+      get steadyStatePublishStallTimeoutMs() {
+        return DEFAULT_NATIVE_OUTPUT_PATIENCE.steadyStatePublishStallTimeoutMs * patienceScale() ** 2;
+      },
     },
     createWindow: options.createStageWindow,
     getStageUrl: () =>

@@ -41,7 +41,7 @@ function setUp() {
     platform: 'darwin',
     env: {},
     isPackaged: false,
-    patienceScale: 1,
+    getGraphicsDevice: () => ({ name: 'GPU', isSoftware: false }),
     stageUrl: 'file:///pages/output-stage.html',
     createPortPair,
     createStageWindow(size) {

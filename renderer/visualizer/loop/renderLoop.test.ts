@@ -151,6 +151,23 @@ test('without a GPU what moves is drawn small from the first frame on, and what 
   clock.mockRestore();
 });
 
+test('a frame is taken as soon as it is drawn, given out once it is finished, and dropped when it never is', async () => {
+  const steps: string[] = [];
+  const queue = { onSubmittedWorkDone: async () => void steps.push('submitted') };
+  const takeFrame = () => {
+    steps.push('taken');
+    return { give: () => steps.push('given'), drop: () => steps.push('dropped') };
+  };
+  const { frames } = createSurface({ takeFrame }, { device: { adapterInfo: {}, queue } });
+  await frames(1);
+  expect(steps.splice(0)).toEqual(['submitted', 'taken', 'given']);
+  queue.onSubmittedWorkDone = () => Promise.reject(new Error('The GPU is gone.'));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await frames(1);
+  log.mockRestore();
+  expect(steps).toEqual(['taken', 'dropped']);
+});
+
 describe('a canvas that only calls when asked', () => {
   const onDemand = { freeRunning: false };
 

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ProcessGoneDetails } from '../../contract';
+import type { GraphicsDevice, ProcessGoneDetails } from '../../contract';
 import { describeEnd } from '../describeEnd';
 import { shareFrameFolder } from '../frames/frameFolder';
 import { inTime } from '../inTime';
@@ -10,6 +10,7 @@ import { browserArguments } from './browserArguments';
 import { BROWSER_ENDED, type BrowserProcess, startBrowser } from './browserProcess';
 import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
 import type { DevToolsSession } from './devToolsConnection';
+import { readGraphicsDevice } from './graphicsDevice';
 
 /** A browser page in a window of its own. */
 export interface BrowserPage {
@@ -54,6 +55,8 @@ export interface BrowserHost {
   devTools(): DevToolsSession | null;
   /** Its main process; null while none runs. */
   pid(): number | null;
+  /** What it draws with, or the last one did; null until one has told. */
+  graphicsDevice(): GraphicsDevice | null;
   /** Settles when no browser uses the profile. */
   idle(): Promise<void>;
 }
@@ -100,6 +103,7 @@ const OPEN_ATTEMPTS = 20;
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   let live: Running | null = null;
   let lastExit: Promise<unknown> = Promise.resolve();
+  let graphicsDevice: GraphicsDevice | null = null;
   /** Windows open one after the other: the browser doesn't say for which request a new one stands. */
   let lastOpening: Promise<unknown> = Promise.resolve();
 
@@ -244,6 +248,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const held: Running = { browser, pages: new Map(), expected: null, isKilled: false };
       live = held;
       follow(held);
+      readGraphicsDevice(browser.devTools).then(
+        (device) => (graphicsDevice = device),
+        // It has ended.
+        () => {},
+      );
       const { opened } = expectPage(held, request, true);
       const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
       await Promise.all([
@@ -324,6 +333,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     profileFolder: options.profileFolder,
     devTools: () => live?.browser.devTools ?? null,
     pid: () => live?.browser.pid ?? null,
+    graphicsDevice: () => graphicsDevice,
     idle: async () => void (await lastExit),
     open(request) {
       const opening = lastOpening.then(() => openNext(request));

@@ -135,6 +135,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
       opening.then(host.kill, () => {});
     },
     isDestroyed: () => isDestroyed,
+    getGraphicsDevice: host.graphicsDevice,
   };
   return { window, live };
 }

@@ -175,6 +175,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     },
     close: () => void requestClose(),
     isDestroyed: () => isDestroyed,
+    getGraphicsDevice: host.graphicsDevice,
     isMinimized: () => isMinimized,
     isVisible: () => isShown && !isDestroyed && !isMinimized,
     restore: bringToFront,

@@ -32,7 +32,8 @@ export function createOutputProfileRuntime({
   getRequestedFrameSize(): FrameSize | null;
   /** A packaged program reads all of itself anew at its first start. */
   readonly hasSlowStart: boolean;
-  readonly patienceScale: number;
+  /** How many times longer everything may take than with a GPU. */
+  readonly patienceScale: () => number;
 }): OutputProfileRuntime {
   const getFrameSize = () =>
     getRequestedFrameSize() ?? getOutputResolutionPreset(getConfig().resolutionPreset);
@@ -55,7 +56,7 @@ export function createOutputProfileRuntime({
       const { width, height } = getFrameSize();
       const size = Math.max(1, (width * height) / REFERENCE_PIXELS);
       const scale = Math.min(MAX_SCALES[step], size * (hasSlowStart ? 2 : 1));
-      return Math.round(START_TIMEOUT_MS * scale * patienceScale);
+      return Math.round(START_TIMEOUT_MS * scale * patienceScale());
     },
     resolveFrameRate: () => resolveOutputDisplayFrameRate(resolveCurrentExternalOutputProfile()),
   };

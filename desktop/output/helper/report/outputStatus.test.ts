@@ -52,6 +52,7 @@ function setUp(situation: Situation) {
     getNativePublisherStatus: () => null,
     getCoordinatorDiagnostics: () => ({ sinks: {} }) as never,
     getStagePerfMetrics: () => null,
+    getGraphicsDevice: () => null,
     getStatusHeartbeat: () => ({ statusHeartbeatSequence: 0, lastStatusHeartbeatAtMs: null }),
     getOrchestrationPhase: () => 'ready',
     resolveCurrentExternalOutputProfile: () => ({ qualityPreset: 'auto' }) as never,

@@ -14,6 +14,7 @@ import {
   type OutputStatus,
   resolveAuthoritativeSessionMode,
 } from '#shared';
+import type { GraphicsDevice } from '#shell';
 import type { NativePublisherStatus } from '../../monitor/programFrameRuntime';
 import type { HostedCoordinatorDiagnostics } from '../hosting/coordinatorHost';
 import type { ProgramDeliveryStatus } from '../program/programDelivery';
@@ -33,6 +34,7 @@ export interface OutputStatusRuntimeOptions {
   getNativePublisherStatus(): NativePublisherStatus | null;
   getCoordinatorDiagnostics(): HostedCoordinatorDiagnostics;
   getStagePerfMetrics(): unknown;
+  getGraphicsDevice(): GraphicsDevice | null;
   getStatusHeartbeat(): StatusHeartbeat;
   getOrchestrationPhase(): OutputOrchestrationPhase;
   resolveCurrentExternalOutputProfile(): RenderQualityProfile;
@@ -139,6 +141,7 @@ export function createOutputStatusRuntime(options: OutputStatusRuntimeOptions): 
       coordinatorSink,
       renderProfile: options.resolveCurrentExternalOutputProfile(),
       stagePerfMetrics: options.getStagePerfMetrics(),
+      graphicsDevice: options.getGraphicsDevice(),
       orchestrationPhase: options.getOrchestrationPhase(),
     });
     return {

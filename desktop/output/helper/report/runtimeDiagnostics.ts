@@ -1,6 +1,7 @@
 import type { ProgramSession } from '@tessel/vexan';
 import type { RenderQualityProfile } from '#engine';
 import type { OutputOrchestrationPhase } from '#shared';
+import type { GraphicsDevice } from '#shell';
 import type { SinkDiagnostics } from '../../coordinator/coordinatorDiagnostics';
 import type { NativePublisherStatus } from '../../monitor/programFrameRuntime';
 import { readCurrentPublicationDelivery, readProgramPublicationStatus } from '../program/publicationDelivery';
@@ -21,6 +22,7 @@ export interface RuntimeDiagnosticsSource {
   readonly coordinatorSink: SinkDiagnostics | null;
   readonly renderProfile: RenderQualityProfile;
   readonly stagePerfMetrics: unknown;
+  readonly graphicsDevice: GraphicsDevice | null;
   readonly orchestrationPhase: OutputOrchestrationPhase;
 }
 
@@ -111,6 +113,7 @@ export function buildRuntimeDiagnostics({
   coordinatorSink,
   renderProfile,
   stagePerfMetrics,
+  graphicsDevice,
   orchestrationPhase,
 }: RuntimeDiagnosticsSource): Figures {
   const publication = readProgramPublicationStatus(programSession);
@@ -121,6 +124,7 @@ export function buildRuntimeDiagnostics({
     bridgeStatus: runtimeKind === 'authoritative-render-host' ? bridgeStatus : null,
     osrPerfMetrics: runtimeKind === 'osr-window' ? stagePerfMetrics : null,
     orchestrationPhase,
+    graphicsDevice,
     renderProfile,
     lastRenderedQualityPreset: nativeSinkState.lastRenderedQualityPreset ?? renderProfile.qualityPreset,
 
