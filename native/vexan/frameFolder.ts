@@ -1,4 +1,4 @@
-import { lstatSync, mkdtempSync, readdirSync, rmSync, statfsSync, truncateSync } from 'node:fs';
+import { constants, lstatSync, mkdtempSync, readdirSync, rmSync, statfsSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -17,6 +17,13 @@ function isRoomy(folder: string) {
  * pictures as links, and a link can't leave its file system.
  */
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
+
+/**
+ * How a new picture is opened. Windows has no folder in memory, and would write each picture to the disk within a second:
+ * it is asked to keep short-lived files in memory while there is room.
+ */
+export const NEW_PICTURE =
+  process.platform === 'win32' ? constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | 0x1000 : 'wx';
 
 /** A new folder that only this user can open. Its name tells whose process it belongs to. */
 export function createFrameFolder(): string {
@@ -37,21 +44,21 @@ export const listFrameFolders = (): string[] =>
     .map((name) => join(FRAME_ROOT, name))
     .filter(isFrameFolder);
 
-/** Gives the memory back at once, also when others still hold the file open. */
+/** Gives the memory back at once. The empty file stays on Windows while others hold it open. */
 export function removePicture(path: string): void {
   try {
     truncateSync(path);
+    rmSync(path);
   } catch {
-    // It is gone already.
+    // It is gone already, or goes with its folder.
   }
-  rmSync(path, { force: true });
 }
 
 export function removeFrameFolder(folder: string): void {
   try {
     for (const name of readdirSync(folder)) removePicture(join(folder, name));
+    rmSync(folder, { recursive: true });
   } catch {
-    // It is gone already.
+    // It is gone already. What Windows keeps, the next start of the shell clears.
   }
-  rmSync(folder, { recursive: true, force: true });
 }

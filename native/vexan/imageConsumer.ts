@@ -7,7 +7,7 @@ import type {
   ProgramFrame,
   SessionIdentity,
 } from './contract';
-import { isFrameFolder } from './frameFolder';
+import { isFrameFolder, NEW_PICTURE } from './frameFolder';
 import { BACKINGS, backingName, proveHandoff } from './handoff';
 import { type Picture, scalePicture } from './scalePicture';
 
@@ -93,7 +93,7 @@ export function createImageConsumer(
       const imageEpoch = String(++lastImageEpoch);
       const files = await Promise.all(
         Array.from({ length: BACKINGS }, (_, index) =>
-          open(join(channel, backingName(imageEpoch, index)), 'wx', 0o600),
+          open(join(channel, backingName(imageEpoch, index)), NEW_PICTURE, 0o600),
         ),
       );
       const closeFiles = () => Promise.all(files.map((file) => file.close()));

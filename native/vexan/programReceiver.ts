@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { listFrameFolders } from './frameFolder';
 
@@ -34,7 +34,10 @@ function isAlive(identity: string): boolean {
   }
 }
 
-/** A program's socket lies in the folder of its frames. */
+/** Where the program listens that has its place in the folder of its frames: Windows knows no sockets in folders. */
+export const programAddress = (place: string): string =>
+  process.platform === 'win32' ? `\\\\.\\pipe\\${basename(dirname(place))}-${basename(place)}` : place;
+
 function findProgram(serverName: string): string | undefined {
   return listFrameFolders()
     .flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)))
@@ -73,10 +76,10 @@ export async function receiveProgram(
   serverName: string,
   options: { readonly onFrame: (frame: ReceivedFrame) => unknown; readonly onEnd?: () => void },
 ): Promise<{ readonly identity: string; close(): void } | null> {
-  const address = findProgram(serverName);
-  if (!address) return null;
+  const place = findProgram(serverName);
+  if (!place) return null;
 
-  const socket = connect(address);
+  const socket = connect(programAddress(place));
   await new Promise<void>((resolve, reject) => socket.once('connect', resolve).once('error', reject));
   socket.on('error', () => {});
   let next: AnnouncedFrame | null = null;
@@ -97,5 +100,5 @@ export async function receiveProgram(
     readNewest();
   });
   socket.on('close', () => options.onEnd?.());
-  return { identity: basename(address), close: () => socket.destroy() };
+  return { identity: basename(place), close: () => socket.destroy() };
 }

@@ -1,9 +1,10 @@
+import { writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import type { ProgramFrame } from './contract';
-import { createFrameFolder, removeFrameFolder } from './frameFolder';
-import { type AnnouncedFrame, FRAME_HEADER_BYTES } from './programReceiver';
+import { createFrameFolder, NEW_PICTURE, removeFrameFolder } from './frameFolder';
+import { type AnnouncedFrame, FRAME_HEADER_BYTES, programAddress } from './programReceiver';
 
 /** The program under a name that other programs of this user can find. Their number and speed cost it nothing. */
 export interface PublicationServer {
@@ -38,13 +39,14 @@ export async function openPublicationServer(
   });
   const folder = createFrameFolder();
   // Beside its frames, where nobody else can have taken the name.
-  const address = process.platform === 'win32' ? `\\\\.\\pipe\\tessel-${identity}` : join(folder, identity);
+  const place = join(folder, identity);
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(address, resolve);
+    server.once('error', reject).listen(programAddress(place), resolve);
   });
+  if (programAddress(place) !== place) writeFileSync(place, '');
 
   const paths = Array.from({ length: FILES }, (_, index) => join(folder, `program-${index}`));
-  const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, 'wx', 0o600)));
+  const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, NEW_PICTURE, 0o600)));
   const header = Buffer.alloc(FRAME_HEADER_BYTES);
   let turn = 0;
   let writing = Promise.resolve();

@@ -20,7 +20,7 @@ async function startAnew() {
 test.skipIf(process.platform === 'win32')(
   'folders of dead processes are cleared, but none that others can change, and none behind a link',
   async () => {
-    const { createFrameFolder, removeFrameFolder } = await startAnew();
+    const { createFrameFolder, removeWhereClosed } = await startAnew();
     const documents = createFrameFolder();
     writeFileSync(join(documents, 'song'), '');
     const leave = (name: string) =>
@@ -34,12 +34,12 @@ test.skipIf(process.platform === 'win32')(
     chmodSync(open, 0o777);
     symlinkSync(documents, link);
 
-    removeFrameFolder((await startAnew()).createFrameFolder());
+    removeWhereClosed((await startAnew()).createFrameFolder());
     expect(existsSync(own)).toBe(false);
     expect(readdirSync(open)).toEqual(expect.arrayContaining(['link', 'picture']));
     expect(readdirSync(link)).toEqual(['song']);
     unlinkSync(link);
     rmSync(open, { recursive: true });
-    removeFrameFolder(documents);
+    removeWhereClosed(documents);
   },
 );

@@ -1,4 +1,5 @@
 import {
+  constants,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -25,6 +26,13 @@ function isRoomy(folder: string) {
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
 
 /**
+ * How a new picture is opened. Windows has no folder in memory, and would write each picture to the disk within a second:
+ * it is asked to keep short-lived files in memory while there is room.
+ */
+export const NEW_PICTURE =
+  process.platform === 'win32' ? constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | 0x1000 : 'wx';
+
+/**
  * Whether it is a folder that only this user can open. Everybody can put something here under any name, and who can
  * change a folder while it is removed can lead the removal through a link, to anywhere.
  */
@@ -40,11 +48,7 @@ function clearUp(isOver: (pid: number) => boolean) {
     const [, pid] = /^tessel-frames-(\d+)-/.exec(name) ?? [];
     if (pid === undefined || !isOver(Number(pid))) continue;
     const folder = join(FRAME_ROOT, name);
-    try {
-      if (isOwn(folder)) removeFrameFolder(folder);
-    } catch {
-      // Another start removes it at the same time.
-    }
+    if (isOwn(folder)) removeWhereClosed(folder);
   }
 }
 
@@ -60,18 +64,23 @@ export function createFrameFolder(): string {
   return mkdtempSync(join(FRAME_ROOT, `tessel-frames-${process.pid}-`));
 }
 
-export function removeFrameFolder(folder: string): void {
-  rmSync(folder, { recursive: true, force: true });
+/** Removes a file or a folder. Windows keeps what a page still has open: that goes with its folder, or at a later start. */
+export function removeWhereClosed(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {
+    // Or another start removes it at the same time.
+  }
 }
 
-/** Gives a picture's memory back at once, also when a page still holds it open. */
+/** Gives a picture's memory back at once, also while a page holds it open. */
 export function removePicture(path: string): void {
   try {
     truncateSync(path);
   } catch {
     // It is gone already.
   }
-  rmSync(path, { force: true });
+  removeWhereClosed(path);
 }
 
 /** The folder below a browser's profile in which its pages' own files lie. */
@@ -87,5 +96,5 @@ export function shareFrameFolder(profileFolder: string): () => void {
   rmSync(link, { recursive: true, force: true });
   mkdirSync(join(profileFolder, 'Default'), { recursive: true });
   symlinkSync(folder, link, 'junction');
-  return () => removeFrameFolder(folder);
+  return () => removeWhereClosed(folder);
 }

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { decodeMessage, encodeMessage } from '../wire';
-import { createFrameFolder, removeFrameFolder } from './frameFolder';
+import { createFrameFolder, removeWhereClosed } from './frameFolder';
 import { createFrameLine, type FrameLine, type PageFrame } from './frameLine';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
 
@@ -21,7 +21,7 @@ beforeEach(() => {
   socket = Object.assign(new EventEmitter(), { send, resume() {}, readyState: 1, OPEN: 1 });
   line = createFrameLine(socket as unknown as WebSocket, join(folder, 'pages'));
 });
-afterEach(() => removeFrameFolder(folder));
+afterEach(() => removeWhereClosed(folder));
 
 const say = (message: FromFrameWorker) => socket.emit('message', encodeMessage(message));
 const leave = () => Object.assign(socket, { readyState: 3 }).emit('close');
@@ -60,7 +60,7 @@ test('places of pictures that are no more are given up when others come', async 
   line.show(first, null, () => {}).catch(() => {});
   const { name, file } = await placeNext();
   await vi.waitFor(() => expect(told.at(-1)![0]).toBe('show'));
-  rmSync(first.path);
+  truncateSync(first.path);
   line.show(addPicture('two'), null, () => {}).catch(() => {});
   await vi.waitFor(() => expect(told).toContainEqual(['forget', name]));
   expect(existsSync(file)).toBe(true);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { WebSocket } from 'ws';
 import { warnOnce } from '../warnOnce';
 import { decodeMessage, encodeMessage } from '../wire';
-import { createFrameFolder, removeFrameFolder, removePicture } from './frameFolder';
+import { createFrameFolder, NEW_PICTURE, removePicture, removeWhereClosed } from './frameFolder';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
 
 /** A picture in shared memory: rows of BGRA bytes from the top. */
@@ -77,12 +77,12 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   }
 
   /**
-   * Pictures of an earlier size are no more, and their places would only gather. The page gives them up itself: closing
-   * a file that has gone without it hangs its worker for good.
+   * Pictures of an earlier size hold nothing any more, and their places would only gather. The page gives them up
+   * itself: closing a file that has gone without it hangs its worker for good.
    */
-  function forgetRemoved() {
+  function forgetEnded() {
     for (const [path, name] of placed) {
-      if (statSync(path, { throwIfNoEntry: false })) continue;
+      if (statSync(path, { throwIfNoEntry: false })?.size) continue;
       placed.delete(path);
       name.then((known) => tell(['forget', known])).catch(() => {});
     }
@@ -91,7 +91,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   function nameOf(path: string) {
     let held = placed.get(path);
     if (!held) {
-      forgetRemoved();
+      forgetEnded();
       held = place(path);
       placed.set(path, held);
       held.catch(() => placed.delete(path));
@@ -131,9 +131,9 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       const error = new Error('The page is gone.');
       for (const fail of placing.values()) fail(error);
       for (const id of [...shown.keys()]) giveUp(id, error);
-      for (const link of links) rmSync(link, { force: true });
+      for (const link of links) removeWhereClosed(link);
       for (const path of pageFrames.values()) removePicture(path);
-      if (pageFrameFolder) removeFrameFolder(pageFrameFolder);
+      if (pageFrameFolder) removeWhereClosed(pageFrameFolder);
       resolve();
     });
   });
@@ -160,12 +160,12 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       pageFrameFolder = folder;
       for (let index = 0; index < PAGE_FRAMES; index++) {
         const path = join(folder, String(index));
-        closeSync(openSync(path, 'wx', 0o600));
+        closeSync(openSync(path, NEW_PICTURE, 0o600));
         const offer = (name: string) => {
           pageFrames.set(name, path);
           tell(['offer', name]);
         };
-        nameOf(path).then(offer, ({ message }) => {
+        place(path).then(offer, ({ message }) => {
           if (socket.readyState === socket.OPEN) warnOnce(`a page can't give out its frames: ${message}`);
         });
       }
