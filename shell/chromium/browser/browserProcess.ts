@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createDevToolsConnection, type DevToolsSession } from './devToolsConnection';
 
 /** A running browser and its control line. It ends by itself soon after this process has ended. */
@@ -33,8 +34,17 @@ function readReason(lastWords: string): string | undefined {
   return reason?.replace(/^\[\S*\] /, '').replace(/\.$/, '');
 }
 
+/** How a browser ends that finds another one on its profile: it has handed its window over, or given up. */
+const PROFILE_TAKEN: readonly unknown[] = [0, 21];
+/** The last one may still be on its way out, and not every system lets others see that. */
+const START_PATIENCE_MS = 5000;
+
 /** Rejects with one sentence when the browser can't be started or ends before it answers. */
-export async function startBrowser(executable: string, args: readonly string[]): Promise<BrowserProcess> {
+export async function startBrowser(
+  executable: string,
+  args: readonly string[],
+  giveUpAtMs = performance.now() + START_PATIENCE_MS,
+): Promise<BrowserProcess> {
   const child: ChildProcess = spawn(executable, args, {
     // Its own process group: a terminal's Ctrl+C ends the application in order, and that ends the browser.
     detached: true,
@@ -58,8 +68,14 @@ export async function startBrowser(executable: string, args: readonly string[]):
     if (child.pid !== undefined) killBrowser(child.pid);
   });
 
-  await connection.browser.send('Browser.getVersion').catch(async () => {
+  try {
+    await connection.browser.send('Browser.getVersion');
+  } catch {
     const { code, signal } = await exited;
+    if (PROFILE_TAKEN.includes(code) && performance.now() < giveUpAtMs) {
+      await sleep(200);
+      return startBrowser(executable, args, giveUpAtMs);
+    }
     const reason = readReason(lastWords) || (signal ?? `exit code ${code}`);
     if (/X server|display/i.test(reason))
       throw new Error(
@@ -68,7 +84,7 @@ export async function startBrowser(executable: string, args: readonly string[]):
     throw new Error(
       `The browser ${executable} ended as soon as it was started (${reason}): mend that, or name another one in TESSEL_BROWSER.`,
     );
-  });
+  }
   return {
     pid: child.pid!,
     devTools: connection.browser,

@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { startBrowser } from './browserProcess';
+
+const folder = mkdtempSync(join(tmpdir(), 'tessel-browser-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** Ends at once with this code while the file that it is given exists, which it removes. */
+function createBrowser(code: number) {
+  const path = join(folder, `browser-${code}`);
+  const answer = String.raw`printf '{"id":1,"result":{}}\0' >&4; cat <&3 >&4`;
+  writeFileSync(path, `#!/bin/sh\nif rm "$1" 2>/dev/null; then exit ${code}; fi\n${answer}\n`, {
+    mode: 0o700,
+  });
+  return path;
+}
+
+test.skipIf(process.platform === 'win32')(
+  'a browser that finds the last one still on its profile is started again, one that fails is not',
+  async () => {
+    const profile = join(folder, 'profile');
+    for (const code of [0, 21]) {
+      writeFileSync(profile, '');
+      const browser = await startBrowser(createBrowser(code), [profile]);
+      browser.kill();
+      await browser.exited;
+    }
+    writeFileSync(profile, '');
+    await expect(startBrowser(createBrowser(1), [profile])).rejects.toThrow('(exit code 1)');
+  },
+);
