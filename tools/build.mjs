@@ -15,6 +15,9 @@ import {
 import { basename, join, relative, resolve } from 'node:path';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
+/** As the bundler names modules: with slashes, on Windows too. */
+const ENGINE = join(ROOT, 'engine/').replaceAll('\\', '/');
+
 /** Builds with settings of their own go elsewhere. */
 const DIST = resolve(ROOT, process.env.TESSEL_BUILD_FOLDER || 'dist');
 
@@ -49,7 +52,7 @@ const pages = (root, outDir, entries) => ({
   worker: {
     format: 'es',
     // The engine only declares. A worker leaves out all that it doesn't use of it, tables included, and begins sooner.
-    rolldownOptions: { treeshake: { moduleSideEffects: (id) => !id.startsWith(join(ROOT, 'engine')) } },
+    rolldownOptions: { treeshake: { moduleSideEffects: (id) => !id.startsWith(ENGINE) } },
   },
   build: {
     outDir: join(DIST, outDir),

@@ -31,14 +31,12 @@ test('a folder that isn’t absolute ends the start', () => {
 });
 
 test('only a profile with a folder of its own renames the application', () => {
-  const appendSwitch = vi.fn();
   const app = {
     isPackaged: false,
     exit: vi.fn(),
     getPath: vi.fn(() => '/data'),
     setName: vi.fn(),
     setPath: vi.fn(),
-    appendSwitch,
   };
   applyDesktopRuntimeProfile(app, { env: {} });
   expect(app.setName).not.toHaveBeenCalled();
@@ -46,8 +44,4 @@ test('only a profile with a folder of its own renames the application', () => {
   applyDesktopRuntimeProfile(app, { env: testFolder });
   expect(app.setName).toHaveBeenCalledWith('Tessel Test');
   expect(app.setPath).toHaveBeenCalledWith('userData', '/tmp/rehearsal');
-
-  expect(appendSwitch).not.toHaveBeenCalled();
-  applyDesktopRuntimeProfile(app, { env: {}, helperMode: true, platform: 'win32' });
-  expect(appendSwitch).toHaveBeenCalledWith('disable-gpu-shader-disk-cache');
 });

@@ -56,13 +56,8 @@ export function resolveDesktopRuntimeProfile({
 
 /** Has to run before anything reads the application's name or its data folder. */
 export function applyDesktopRuntimeProfile(
-  app: Pick<Application, 'appendSwitch' | 'exit' | 'getPath' | 'isPackaged' | 'setName' | 'setPath'>,
-  {
-    dev = false,
-    env = process.env,
-    helperMode = false,
-    platform = process.platform,
-  }: { dev?: boolean; env?: Environment; helperMode?: boolean; platform?: string } = {},
+  app: Pick<Application, 'exit' | 'getPath' | 'isPackaged' | 'setName' | 'setPath'>,
+  { dev = false, env = process.env }: { dev?: boolean; env?: Environment } = {},
 ): DesktopRuntimeProfile {
   const { isPackaged } = app;
   const appDataDir = dev && !isPackaged ? app.getPath('appData') : null;
@@ -79,7 +74,5 @@ export function applyDesktopRuntimeProfile(
     app.setName(profile.appName);
     app.setPath('userData', profile.userDataDir);
   }
-  // Windows locks the cache for whoever opened it first, which must be the main window.
-  if (helperMode && platform === 'win32') app.appendSwitch('disable-gpu-shader-disk-cache');
   return profile;
 }

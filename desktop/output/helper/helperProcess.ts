@@ -47,7 +47,7 @@ const isTestApiEnabled = env.TESSEL_OUTPUT_TEST_API === '1' || env.TESSEL_DEV_PE
 const shell = createShell({ pagesFolder: locations.folder, helper: 'output' });
 const { app } = shell;
 
-applyDesktopRuntimeProfile(app, { helperMode: true, platform: shell.platform });
+applyDesktopRuntimeProfile(app);
 const crashReporting = installDesktopCrashReporting({ app, processRole: 'output-helper' });
 installProcessCrashDiagnostics();
 
