@@ -54,7 +54,7 @@ const crashReporting = installDesktopCrashReporting({ app, processRole: 'main' }
 const showEndGuard = createShowEndGuard({
   confirm: createShowEndConfirmation({
     dialogs: shell.dialogs,
-    platform,
+    hasDockIcon: shell.hasDockIcon,
     getMainWindow: () => mainWindow.get(),
   }),
 });
@@ -109,8 +109,7 @@ app.on('child-process-gone', (details) => {
 });
 app.on('before-quit', quitSequence.handleBeforeQuit);
 app.on('window-all-closed', () => {
-  // On macOS an application goes on without windows.
-  if (platform !== 'darwin') app.quit();
+  if (!shell.hasDockIcon) app.quit();
 });
 
 // --------------------------------------------------------------------------------------- once windows can be made

@@ -1,4 +1,4 @@
-import type { AppWindow, Dialogs, PlatformName } from '#shell';
+import type { AppWindow, Dialogs } from '#shell';
 import { focusPrimaryWindow } from './focusPrimaryWindow';
 import type { ShowEnding } from './showEndGuard';
 
@@ -13,16 +13,16 @@ const ENDINGS = {
 /** Asks the operator whether the running show may end. */
 export function createShowEndConfirmation({
   dialogs,
-  platform,
+  hasDockIcon,
   getMainWindow,
 }: {
   dialogs: Pick<Dialogs, 'showMessageBox'>;
-  platform: PlatformName;
+  hasDockIcon: boolean;
   getMainWindow(): AppWindow | null;
 }): (kind: ShowEnding) => Promise<boolean> {
   return async (kind) => {
-    // Only on macOS does the application outlive its main window.
-    const [message, agreement] = ENDINGS[kind === 'close' && platform !== 'darwin' ? 'quit' : kind];
+    // Without a way back to it, the application doesn't outlive its window.
+    const [message, agreement] = ENDINGS[kind === 'close' && !hasDockIcon ? 'quit' : kind];
     const window = getMainWindow();
     // The question stands on the window, which may be minimised or behind another program.
     focusPrimaryWindow(window);

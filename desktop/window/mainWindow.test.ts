@@ -41,7 +41,7 @@ function application({ answer = async () => 1, quitting = false, through = false
   const onLoadFailed = vi.fn();
   const showEndGuard = createShowEndGuard({
     confirm: createShowEndConfirmation({
-      platform: 'linux',
+      hasDockIcon: false,
       getMainWindow: () => mainWindow.get(),
       dialogs: {
         showMessageBox(_window, options) {
@@ -144,10 +144,10 @@ describe('the main window', () => {
   });
 });
 
-test('on macOS, closing ends the show but not the application', async () => {
+test('with an icon in the Dock, closing ends the show but not the application', async () => {
   const showMessageBox = vi.fn(async (_window: unknown, _options: MessageBoxOptions) => 1);
   const confirm = createShowEndConfirmation({
-    platform: 'darwin',
+    hasDockIcon: true,
     dialogs: { showMessageBox },
     getMainWindow: () => null,
   });

@@ -241,6 +241,8 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
 
   return {
     platform: identity.platform,
+    // On macOS it is the browser's, and goes with its windows.
+    hasDockIcon: false,
     app,
     channels: channels.registry,
     sessions: permissions.sessions,

@@ -31,6 +31,8 @@ export interface ShellOptions {
  */
 export interface Shell {
   readonly platform: PlatformName;
+  /** Whether people can open the application again while it runs without windows, as macOS offers it. */
+  readonly hasDockIcon: boolean;
   readonly app: Application;
   readonly channels: ChannelRegistry;
   readonly sessions: PageSessions;

@@ -63,8 +63,13 @@ const ASK_HOLDER = `
 
 /** When a process began, in whatever way this system tells it; empty when there is none. */
 function startOf(pid: number): string {
-  if (process.platform !== 'linux')
-    return spawnSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8' }).stdout?.trim() ?? '';
+  if (process.platform !== 'linux') {
+    // A date, written the same whatever language and time zone a launch has been given.
+    const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' };
+    return (
+      spawnSync('ps', ['-o', 'lstart=', '-p', String(pid)], { env, encoding: 'utf8' }).stdout?.trim() ?? ''
+    );
+  }
   // The name comes second and may hold anything; the time is the twentieth after it.
   return readText(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ')[19] ?? '';
 }

@@ -47,6 +47,8 @@ function windowSettings(path: string, { width, height }: { width: number; height
           work_area_bottom: top + height,
         },
       },
+      // Dark from its first instant, also in a browser that takes no theme from a command line.
+      theme: { color_scheme: 2, color_scheme2: 2 },
     },
     // None of the browser's own questions and bubbles belongs into this application.
     credentials_enable_service: false,

@@ -53,7 +53,7 @@ if (window === window.top) {
   const link = createDocumentLink({ settings, relay, obey });
   const openWindow = (address: string) => link.report({ kind: 'window-wanted', address: String(address) });
   const choose = (id: number) => link.report({ kind: 'menu-choice', id });
-  const menuBar = createMenuBar(choose);
+  const menuBar = createMenuBar(choose, settings.platform === 'darwin');
 
   function obey(order: ShellOrder) {
     if (order.kind === 'connect-port') relay.connect(order.port);

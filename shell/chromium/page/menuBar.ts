@@ -7,7 +7,11 @@ export interface MenuBar {
   toggle(): void;
 }
 
-export function createMenuBar(choose: (id: number) => void): MenuBar {
+/** On a Mac people know "Ctrl+Shift+Z" as "⇧⌘Z", and F11 is the system's own. */
+const writeForMac = (shortcut: string) =>
+  shortcut === 'F11' ? '' : shortcut.replace(/^Ctrl\+(Shift\+)?/, (_, shift) => (shift ? '⇧⌘' : '⌘'));
+
+export function createMenuBar(choose: (id: number) => void, isMac: boolean): MenuBar {
   let menu: readonly MenuView[] = [];
   let close: (() => void) | null = null;
 
@@ -38,7 +42,7 @@ export function createMenuBar(choose: (id: number) => void): MenuBar {
         'button',
         { role: 'menuitem', tabindex: '-1', class: index === entry ? 'current' : '' },
         view.label,
-        element('span', {}, view.shortcut ?? ''),
+        element('span', {}, isMac ? writeForMac(view.shortcut ?? '') : (view.shortcut ?? '')),
       );
       button.addEventListener('click', () => finish(view.id));
       button.addEventListener('mousemove', () => index !== entry && point(top, index));
