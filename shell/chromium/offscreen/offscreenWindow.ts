@@ -84,6 +84,8 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
       address: firstAddress === null ? null : context.toServed(firstAddress),
       ...size,
       backgroundColor: '#000000',
+      // Whatever the computer's own screens do, one pixel is one pixel here.
+      switches: ['--force-device-scale-factor=1'],
       async prepare(session, targetId) {
         followConsole(session, (message) => emit('console-message', message));
         await Promise.all([live.follow(session, targetId), fitContents(session)]);
