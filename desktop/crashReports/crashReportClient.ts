@@ -18,6 +18,14 @@ export interface CrashReportClientOptions {
   beforeSend<Sent extends object>(event: Sent): Sent | null;
 }
 
+const [priority, parseLine] = nodeStackLineParser();
+
+/** A file's own name tells where an error comes from, and the way to it tells who somebody is. */
+function parseFrame(line: string) {
+  const frame = parseLine(line);
+  return frame && { ...frame, filename: frame.filename?.replace(/^(?!node:).*[\\/]/, '') };
+}
+
 export function createCrashReportClient({
   endpoint,
   identity: { tags, ...identity },
@@ -31,13 +39,13 @@ export function createCrashReportClient({
     tracesSampleRate: 0,
     sendClientReports: false,
     integrations: [],
-    stackParser: createStackParser(nodeStackLineParser()),
+    stackParser: createStackParser([priority, parseFrame]),
     platform: 'node',
     transport: (options) =>
       createTransport(options, async ({ body }) => {
         const response = await fetch(options.url, {
           method: 'POST',
-          body,
+          body: Buffer.from(body),
           headers: options.headers,
           redirect: 'error',
         });

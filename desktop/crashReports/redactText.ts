@@ -27,13 +27,17 @@ const KEY = new RegExp(
 );
 const WEB_ADDRESS = /https?:\/\/[^\s"'<>]+/gi;
 
+/** What lies below them may tell who somebody is, and what they play. */
+const PRIVATE_FOLDERS = 'Users|Volumes|private|tmp|var|Applications|home|root|run/media|media|mnt';
+const UNIX_WORD = String.raw`(?:/(?:${PRIVATE_FOLDERS})/[^\s"'<>),]+)+`;
+
 /**
  * Names may hold blanks, and then only what follows tells whether a path goes on: a capital right after somebody's
  * home, another slash, or at last the ending of a file.
  */
 const UNIX_PATH = new RegExp(
   [
-    String.raw`(?:/(?:Users|Volumes|private|tmp|var|Applications|home)/[^\s"'<>),]+)+`,
+    UNIX_WORD,
     String.raw`(?:(?<=/(?:Users|home)/[^\s/]+)(?: \p{Lu}[^\s"'<>),]*)+)?`,
     String.raw`(?:(?: [^\s"<>/:]+){1,6}/[^\s"'<>),]*)*`,
     String.raw`(?:(?<!\.\w{1,5})(?: [^\s"'<>/:]+){0,6}? [^\s"'<>/:]*\.\w{1,5}\b)?`,
@@ -41,6 +45,16 @@ const UNIX_PATH = new RegExp(
   'gu',
 );
 const WINDOWS_PATH = /[A-Za-z]:\\(?:[^\\/:*?"<>|\r\n]*\\)*[^\\/:*?"<>|\r\n]*/g;
+
+/** In what people write, their sentence goes on after a blank, except within the name of their home. */
+const WRITTEN_PATH = new RegExp(
+  [
+    String.raw`/(?:Users|home)/[^\s/]+(?: \p{Lu}[^\s/]*)+/[^\s"'<>),]*`,
+    UNIX_WORD,
+    String.raw`[A-Za-z]:\\(?:[^\\/:*?"<>|\r\n]*\\)*[^\s\\/:*?"<>|]*`,
+  ].join('|'),
+  'gu',
+);
 
 export function isSecretLikeKey(key: string): boolean {
   return SECRET_LIKE.test(key);
@@ -61,20 +75,29 @@ export function redactLocalPaths(text: string): string {
 }
 
 /** The order matters: what an early rule has replaced, a later one may meet again and leaves as it is. */
+function redactSecrets(text: string): string {
+  return (
+    text
+      .replace(TOKEN_OF_THREE_GROUPS, REDACTION)
+      .replace(USER_IN_ADDRESS, `$1${REDACTION}@`)
+      .replace(QUOTED_KEY, `$1$2$1:"${REDACTION}"`)
+      .replace(AUTHORIZATION, `authorization=${REDACTION}`)
+      .replace(BEARER, `Bearer ${REDACTION}`)
+      // "Basic" is also a word: only what holds a name and a password is hidden.
+      .replace(BASIC, (whole, credentials) =>
+        Buffer.from(credentials, 'base64').includes(':') ? `Basic ${REDACTION}` : whole,
+      )
+      .replace(COOKIES, `$1=${REDACTION}`)
+      .replace(KEY, `$1=${REDACTION}`)
+      .replace(WEB_ADDRESS, sanitizeUrl)
+  );
+}
+
 export function sanitizeSupportString(value: unknown, key = ''): string {
-  if (isSecretLikeKey(key)) return REDACTION;
-  const text = String(value)
-    .replace(TOKEN_OF_THREE_GROUPS, REDACTION)
-    .replace(USER_IN_ADDRESS, `$1${REDACTION}@`)
-    .replace(QUOTED_KEY, `$1$2$1:"${REDACTION}"`)
-    .replace(AUTHORIZATION, `authorization=${REDACTION}`)
-    .replace(BEARER, `Bearer ${REDACTION}`)
-    // "Basic" is also a word: only what holds a name and a password is hidden.
-    .replace(BASIC, (whole, credentials) =>
-      Buffer.from(credentials, 'base64').includes(':') ? `Basic ${REDACTION}` : whole,
-    )
-    .replace(COOKIES, `$1=${REDACTION}`)
-    .replace(KEY, `$1=${REDACTION}`)
-    .replace(WEB_ADDRESS, sanitizeUrl);
-  return redactLocalPaths(text);
+  return isSecretLikeKey(key) ? REDACTION : redactLocalPaths(redactSecrets(String(value)));
+}
+
+/** For what people write in their own words: all of it arrives but secrets and paths. */
+export function sanitizeWrittenText(text: string): string {
+  return redactSecrets(text).replace(WRITTEN_PATH, LOCAL_PATH_REPLACEMENT);
 }

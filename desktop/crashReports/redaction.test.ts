@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { sanitizeSupportString } from './redactText';
+import { sanitizeSupportString, sanitizeWrittenText } from './redactText';
 import { sanitizeCrashReportEvent, sanitizeEventMetadata, sanitizeSupportValue } from './redactValue';
 
 describe('a text', () => {
@@ -28,8 +28,23 @@ describe('a text', () => {
     ['/tmp/a.log and /var/b.log are full', '[local-path] and [local-path] are full'],
     ['C:\\Users\\Jane Doe\\a song.wav is gone\nnext', '[local-path]\nnext'],
     ['file:///home/jane/x.js:3:4 in draw', 'file://[local-path] in draw'],
+    ...['/run/media/jane/Disk/a', '/media/jane/a', '/mnt/songs/a', '/root/a'].map((path) => [
+      `open ${path}`,
+      'open [local-path]',
+    ]),
   ])('%s', (text, expected) => {
     expect(sanitizeSupportString(text)).toBe(expected);
+  });
+
+  test.each([
+    [
+      'I started it from /home/jane/Apps and it went black after 1.5 seconds, every time.',
+      'I started it from [local-path] and it went black after 1.5 seconds, every time.',
+    ],
+    ['C:\\Users\\Jane Doe\\Tessel.exe shows nothing. 2.0 did.', '[local-path] shows nothing. 2.0 did.'],
+    ['/home/Jane Doe/song.wav stutters, password: hunter2', '[local-path] stutters, password=[redacted]'],
+  ])('that somebody has written: %s', (text, expected) => {
+    expect(sanitizeWrittenText(text)).toBe(expected);
   });
 });
 

@@ -15,7 +15,7 @@ import {
   validateSupportReportInput,
 } from '#shared';
 import type { Application, Clipboard } from '#shell';
-import { sanitizeSupportString } from '../crashReports/redactText';
+import { sanitizeWrittenText } from '../crashReports/redactText';
 import { sanitizeEventMetadata, sanitizeSupportValue } from '../crashReports/redactValue';
 import { limitDiagnosticsPayload } from './diagnosticsLimit';
 import { type ReportOutcome, sendReport } from './sendReport';
@@ -161,8 +161,8 @@ export function createDesktopSupportRuntime({
     const payload = {
       kind: report.kind,
       category: report.category,
-      description: sanitizeSupportString(report.description),
-      reproductionNotes: report.reproductionNotes && sanitizeSupportString(report.reproductionNotes),
+      description: sanitizeWrittenText(report.description),
+      reproductionNotes: report.reproductionNotes && sanitizeWrittenText(report.reproductionNotes),
       sentryEventId: report.sentryEventId ?? diagnostics.recentSentryEvent?.id ?? null,
       diagnostics: null as SupportDiagnosticsSummary | null,
       appVersion: diagnostics.app.version,

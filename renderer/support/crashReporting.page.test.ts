@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { CRASH_REPORT_MESSAGE } from '#shared';
 import { initializeRendererCrashReporting, reportRenderingCrash } from './crashReporting';
 
-test('a page that fails at once tells the process that opened it', async () => {
+test('a page that fails at once tells the process that opened it, and nothing of what people did before', async () => {
   // A build that names a server; the page itself never writes to it.
   Object.assign(globalThis, { DESKTOP_BUILD_CONFIG: { crashReportEndpoint: 'https://key@127.0.0.1/1' } });
   const told: unknown[] = [];
@@ -18,4 +18,13 @@ test('a page that fails at once tells the process that opened it', async () => {
     exception: { values: [{ value: 'no first picture' }] },
     tags: { 'desktop.page': 'stage' },
   });
+
+  const song = document.body.appendChild(document.createElement('button'));
+  song.title = song.textContent = 'A private song';
+  song.click();
+  console.info('Playing A private song');
+  reportRenderingCrash(new Error('no second picture'), {});
+  await expect.poll(() => told).toHaveLength(2);
+  expect(JSON.stringify(told[1])).not.toContain('private song');
+  song.remove();
 });

@@ -27,6 +27,8 @@ async function createClient(surface: CrashReportSurface): Promise<BrowserClient 
       dsn,
       dataCollection: createDesktopCrashReportDataCollection(),
       sendClientReports: false,
+      // Its own trail of clicks and console lines would tell the names of people's songs.
+      maxBreadcrumbs: 0,
       initialScope: { tags: { 'desktop.page': surface } },
       transport: (options) => createTransport(options, async () => ({})),
       // Which build and environment it is, the main process knows better.
