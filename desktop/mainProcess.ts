@@ -49,7 +49,12 @@ const { app, platform } = shell;
 
 applyDesktopRuntimeProfile(app);
 if (devPerfProbeEnabled) app.appendSwitch('enable-precise-memory-info');
-const crashReporting = installDesktopCrashReporting({ app, processRole: 'main' });
+const legal = createDesktopLegalRuntime({ app });
+const crashReporting = installDesktopCrashReporting({
+  app,
+  processRole: 'main',
+  hasConsent: async () => (await legal.getAcceptanceStatus()).accepted,
+});
 
 const showEndGuard = createShowEndGuard({
   confirm: createShowEndConfirmation({
@@ -139,7 +144,7 @@ async function startDesktopApp() {
     patienceScale: () => choosePatience(mainWindow.get()?.getGraphicsDevice()),
   });
   installDesktopClipboardIpc(operatorChannelHost, shell.clipboard);
-  installDesktopLegalIpc(operatorChannelHost, createDesktopLegalRuntime({ app }), { onDecline: app.quit });
+  installDesktopLegalIpc(operatorChannelHost, legal, { onDecline: app.quit });
   installDesktopChangelogIpc(
     operatorChannelHost,
     createDesktopChangelogRuntime({ app, isPerformOffered: isPerformPlatformSupported(platform) }),
@@ -188,7 +193,8 @@ async function startDesktopApp() {
   });
 
   mainWindow.createWindow();
-  updates.start(programOutput.ensureController);
+  const { ensureController } = programOutput;
+  legal.whenAccepted().then(() => updates?.start(ensureController));
   shell.setApplicationMenu(
     createDesktopMenuTemplate({
       isMac: platform === 'darwin',
@@ -199,7 +205,6 @@ async function startDesktopApp() {
 
   if (DEV_BUILD && devPerfProbeEnabled) {
     const { startDevPerfProbe } = await import('./probe/startDevPerfProbe');
-    const { ensureController } = programOutput;
     startDevPerfProbe({
       shell,
       getMainWindow: mainWindow.get,

@@ -28,6 +28,8 @@ export interface DesktopCrashReporting {
 export interface DesktopCrashReportingOptions {
   readonly app: Pick<Application, 'getVersion' | 'isPackaged' | 'on'>;
   readonly processRole: CrashReportOrigin['processRole'];
+  /** Whether somebody has agreed to reports: until then nothing is told, and nothing kept for later. */
+  hasConsent(): Promise<boolean>;
   logError?(text: string): void;
 }
 
@@ -35,6 +37,7 @@ export interface DesktopCrashReportingOptions {
 export function installDesktopCrashReporting({
   app,
   processRole,
+  hasConsent,
   logError = console.error,
 }: DesktopCrashReportingOptions): DesktopCrashReporting {
   const config = resolveDesktopPublicConfig({ isPackaged: app.isPackaged, appVersion: app.getVersion() });
@@ -64,7 +67,7 @@ export function installDesktopCrashReporting({
       return null;
     });
   const report = async (tell: (client: CrashReportClient) => void) => {
-    const ready = await client;
+    const ready = (await hasConsent().catch(() => false)) ? await client : null;
     if (ready) tell(ready);
     return ready;
   };

@@ -74,6 +74,18 @@ describe('the acceptance', () => {
     expect(readdirSync(join(recordPath, '..'))).toHaveLength(1);
   });
 
+  test('is what others wait for, at the first start and at later ones', async () => {
+    const heard: string[] = [];
+    const legal = create();
+    legal.whenAccepted().then(() => heard.push('first'));
+    await legal.getAcceptanceStatus();
+    await legal.acceptTerms('tessel-eula-2020-01-01');
+    expect(heard).toEqual([]);
+    await legal.acceptTerms(DESKTOP_LEGAL_TERMS_VERSION);
+    await create().whenAccepted();
+    expect(heard).toEqual(['first']);
+  });
+
   test('of any other version is refused and changes nothing', async () => {
     const legal = create();
     const accepted = await legal.acceptTerms(DESKTOP_LEGAL_TERMS_VERSION);

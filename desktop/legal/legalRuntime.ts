@@ -23,6 +23,8 @@ export interface DesktopLegalRuntime {
   getAcceptanceStatus(): Promise<DesktopLegalAcceptanceStatus>;
   /** Accepts only the current version, and only while it can be read. */
   acceptTerms(termsVersion: unknown): Promise<DesktopLegalAcceptanceStatus>;
+  /** Settles once the current terms are accepted, be it now or at an earlier start. */
+  whenAccepted(): Promise<void>;
 }
 
 export interface DesktopLegalRuntimeOptions {
@@ -58,6 +60,8 @@ export function createDesktopLegalRuntime({
   const documentPaths = places(documentPath, EULA_FILE_NAME);
   const summaryPaths = places(summaryPath, TERMS_SUMMARY_FILE_NAME);
   const acceptance = createStoredRecord(acceptanceFilePath);
+  let letBegin = () => {};
+  const accepted = new Promise<void>((resolve) => (letBegin = resolve));
 
   async function getDocument() {
     const [agreement, summary] = await Promise.all([
@@ -69,15 +73,19 @@ export function createDesktopLegalRuntime({
     return createDesktopLegalDocument(agreement.text, summary.text);
   }
 
+  async function getAcceptanceStatus() {
+    const { acceptedTermsVersion, acceptedAt } = await acceptance.read();
+    const status = createDesktopLegalAcceptanceStatus({
+      acceptedTermsVersion: typeof acceptedTermsVersion === 'string' ? acceptedTermsVersion : null,
+      acceptedAt: typeof acceptedAt === 'string' ? acceptedAt : null,
+    });
+    if (status.accepted) letBegin();
+    return status;
+  }
+
   return {
     getDocument,
-    async getAcceptanceStatus() {
-      const { acceptedTermsVersion, acceptedAt } = await acceptance.read();
-      return createDesktopLegalAcceptanceStatus({
-        acceptedTermsVersion: typeof acceptedTermsVersion === 'string' ? acceptedTermsVersion : null,
-        acceptedAt: typeof acceptedAt === 'string' ? acceptedAt : null,
-      });
-    },
+    getAcceptanceStatus,
     async acceptTerms(termsVersion) {
       if (termsVersion !== DESKTOP_LEGAL_TERMS_VERSION)
         return { ...createDesktopLegalAcceptanceStatus(), reason: 'terms-version-mismatch' };
@@ -87,7 +95,13 @@ export function createDesktopLegalRuntime({
         acceptedAt: now().toISOString(),
       };
       await acceptance.write(record);
+      letBegin();
       return createDesktopLegalAcceptanceStatus(record);
+    },
+    whenAccepted() {
+      // A record that can't be read is told where people are asked.
+      getAcceptanceStatus().catch(() => {});
+      return accepted;
     },
   };
 }

@@ -48,7 +48,12 @@ const shell = createShell({ pagesFolder: locations.folder, helper: 'output' });
 const { app } = shell;
 
 applyDesktopRuntimeProfile(app);
-const crashReporting = installDesktopCrashReporting({ app, processRole: 'output-helper' });
+const crashReporting = installDesktopCrashReporting({
+  app,
+  processRole: 'output-helper',
+  // Nobody performs before the terms are accepted.
+  hasConsent: async () => true,
+});
 installProcessCrashDiagnostics();
 
 let output: ReturnType<typeof createHelperOutputRuntime> | null = null;
