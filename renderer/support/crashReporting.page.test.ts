@@ -21,9 +21,16 @@ test('a page that fails at once tells the process that opened it, and nothing of
 
   const song = document.body.appendChild(document.createElement('button'));
   song.title = song.textContent = 'A private song';
-  song.click();
   console.info('Playing A private song');
-  reportRenderingCrash(new Error('no second picture'), {});
+  song.addEventListener('click', () => {
+    throw new Error('no second picture');
+  });
+  // The test's own watch over errors hears of it last, and would fail.
+  window.addEventListener('error', (event) => event.stopImmediatePropagation(), {
+    once: true,
+    capture: true,
+  });
+  song.click();
   await expect.poll(() => told).toHaveLength(2);
   expect(JSON.stringify(told[1])).not.toContain('private song');
   song.remove();

@@ -22,15 +22,21 @@ async function createClient(surface: CrashReportSurface): Promise<BrowserClient 
   const { crashReportEndpoint: dsn } = resolveDesktopPublicConfig({ env: {}, isPackaged: true });
   if (!dsn) return undefined;
   try {
-    const { createTransport, init } = await import('@sentry/browser');
-    return init({
+    const sentry = await import('@sentry/browser');
+    return sentry.init({
       dsn,
       dataCollection: createDesktopCrashReportDataCollection(),
       sendClientReports: false,
-      // Its own trail of clicks and console lines would tell the names of people's songs.
-      maxBreadcrumbs: 0,
+      // By default it also tells what was clicked and printed before, which holds the names of people's songs.
+      defaultIntegrations: [
+        sentry.eventFiltersIntegration(),
+        sentry.globalHandlersIntegration(),
+        sentry.linkedErrorsIntegration(),
+        sentry.dedupeIntegration(),
+        sentry.httpContextIntegration(),
+      ],
       initialScope: { tags: { 'desktop.page': surface } },
-      transport: (options) => createTransport(options, async () => ({})),
+      transport: (options) => sentry.createTransport(options, async () => ({})),
       // Which build and environment it is, the main process knows better.
       beforeSend({ sdkProcessingMetadata: _, environment: __, ...event }) {
         window.postMessage({ type: CRASH_REPORT_MESSAGE, event: JSON.parse(JSON.stringify(event)) }, '*');
