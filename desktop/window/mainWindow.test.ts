@@ -13,7 +13,7 @@ import { createShowEndGuard } from './showEndGuard';
 function fakeWindow() {
   let [destroyed, fullscreen] = [false, false];
   const window = Object.assign(new EventEmitter(), {
-    page: Object.assign(new EventEmitter(), { send: vi.fn(), reload: vi.fn(), setCrashNote: vi.fn() }),
+    page: Object.assign(new EventEmitter(), { send: vi.fn(), setCrashNote: vi.fn() }),
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => destroyed,
     isMinimized: () => false,
@@ -57,6 +57,7 @@ function application({ answer = async () => 1, quitting = false, through = false
         windows.push(fakeWindow());
         return windows.at(-1) as unknown as AppWindow;
       },
+      describeCrash: (address) => `crashed?${address}`,
     },
     entryUrl: 'file:///app/renderer/index.html',
     windowOptions: {},
@@ -107,11 +108,23 @@ describe('the main window', () => {
     showEndGuard.setOnAir(true);
     window.page.emit('process-gone', { reason: 'crashed', exitCode: 5 });
     expect(window.page.setCrashNote).toHaveBeenCalledWith(expect.stringContaining('The show goes on.'));
-    expect([await reload(), window.page.reload.mock.calls.length]).toEqual([false, 0]);
+    expect([await reload(), window.loadURL.mock.calls.length]).toEqual([false, 1]);
     answer = 1;
-    expect([await reload(), window.page.reload.mock.calls.length]).toEqual([false, 1]);
+    expect([await reload(), window.loadURL.mock.calls.length]).toEqual([false, 2]);
     expect(await reload()).toBe(true);
     expect(questions.map(({ message }) => message)).toEqual(Array(2).fill('End the show and reload Tessel?'));
+  });
+
+  test('is there again when its browser has died in the middle of a show', () => {
+    const { mainWindow, windows, window, showEndGuard } = application();
+    window.page.emit('did-finish-load');
+    showEndGuard.setOnAir(true);
+    window.emit('closed');
+    expect(windows[1]!.loadURL).toHaveBeenCalledWith('crashed?file:///app/renderer/index.html');
+    expect([mainWindow.get(), showEndGuard.needsConfirmation()]).toEqual([windows[1], true]);
+    // A browser that can't even show that would be started without end.
+    windows[1]!.emit('closed');
+    expect([mainWindow.get(), showEndGuard.needsConfirmation()]).toEqual([null, false]);
   });
 
   test('asks once before it ends a show, and closes only with consent', async () => {

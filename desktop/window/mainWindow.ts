@@ -13,7 +13,7 @@ export interface MainWindow {
 }
 
 export interface MainWindowOptions {
-  readonly shell: Pick<Shell, 'createWindow'>;
+  readonly shell: Pick<Shell, 'createWindow' | 'describeCrash'>;
   readonly entryUrl: string;
   readonly windowOptions: Pick<WindowOptions, 'bridge' | 'icon' | 'show'>;
   readonly showEndGuard: ShowEndGuard;
@@ -21,6 +21,8 @@ export interface MainWindowOptions {
   /** A window without its page is no use to anybody; what to do about it is the application's choice. */
   onLoadFailed(error: unknown): void;
 }
+
+const SHOW_GOES_ON = 'The show goes on. Reloading this window ends it.';
 
 export function createMainWindow({
   shell,
@@ -38,47 +40,58 @@ export function createMainWindow({
   }
 
   async function reloadWithConsent(window: AppWindow) {
-    if ((await showEndGuard.confirmEnd('reload')) && !window.isDestroyed()) window.page.reload();
+    if ((await showEndGuard.confirmEnd('reload')) && !window.isDestroyed()) load(window, entryUrl);
+  }
+
+  function load(window: AppWindow, address: string) {
+    window.loadURL(address).catch((error) => {
+      if (!window.isDestroyed()) onLoadFailed(error);
+    });
+  }
+
+  function open(address: string) {
+    const window = shell.createWindow({
+      width: 1280,
+      height: 800,
+      backgroundColor: '#0a0b0f',
+      ...windowOptions,
+    });
+    mainWindow = window;
+    let hasLoaded = false;
+    window.page.on('did-finish-load', () => (hasLoaded = true));
+    load(window, address);
+
+    const publishFullscreenState = () => publishMainWindowFullscreenState(window);
+    window.on('enter-full-screen', publishFullscreenState);
+    window.on('leave-full-screen', publishFullscreenState);
+    window.on('close', (event) => {
+      if (quitSequence.isThrough() || !showEndGuard.needsConfirmation()) return;
+      event.preventDefault();
+      closeWithConsent(window);
+    });
+    // Another page knows nothing of the show, and begins without one.
+    window.page.on('will-navigate', (event, next) => {
+      if (!showEndGuard.needsConfirmation() || next.split('#')[0] !== entryUrl) return;
+      event.preventDefault();
+      reloadWithConsent(window);
+    });
+    // The show itself runs elsewhere, and lives on.
+    window.page.on('process-gone', () => {
+      if (showEndGuard.needsConfirmation()) window.page.setCrashNote(SHOW_GOES_ON);
+    });
+    window.on('closed', () => {
+      mainWindow = null;
+      // Nobody has agreed to that: the window was lost with its browser.
+      if (hasLoaded && showEndGuard.needsConfirmation() && !quitSequence.isQuitting())
+        open(shell.describeCrash(entryUrl, SHOW_GOES_ON));
+      else showEndGuard.reset();
+    });
   }
 
   return {
     get: () => (mainWindow?.isDestroyed() ? null : mainWindow),
     createWindow() {
-      if (mainWindow || quitSequence.isQuitting()) return;
-      const window = shell.createWindow({
-        width: 1280,
-        height: 800,
-        backgroundColor: '#0a0b0f',
-        ...windowOptions,
-      });
-      mainWindow = window;
-      window.loadURL(entryUrl).catch((error) => {
-        if (!window.isDestroyed()) onLoadFailed(error);
-      });
-
-      const publishFullscreenState = () => publishMainWindowFullscreenState(window);
-      window.on('enter-full-screen', publishFullscreenState);
-      window.on('leave-full-screen', publishFullscreenState);
-      window.on('close', (event) => {
-        if (quitSequence.isThrough() || !showEndGuard.needsConfirmation()) return;
-        event.preventDefault();
-        closeWithConsent(window);
-      });
-      // Another page knows nothing of the show, and begins without one.
-      window.page.on('will-navigate', (event, address) => {
-        if (!showEndGuard.needsConfirmation() || address.split('#')[0] !== entryUrl) return;
-        event.preventDefault();
-        reloadWithConsent(window);
-      });
-      // The show itself runs elsewhere, and lives on.
-      window.page.on('process-gone', () => {
-        if (showEndGuard.needsConfirmation())
-          window.page.setCrashNote('The show goes on. Reloading this window ends it.');
-      });
-      window.on('closed', () => {
-        mainWindow = null;
-        showEndGuard.reset();
-      });
+      if (!mainWindow && !quitSequence.isQuitting()) open(entryUrl);
     },
   };
 }

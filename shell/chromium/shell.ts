@@ -20,7 +20,14 @@ import { createMenuActions } from './menu/menuActions';
 import { createOffscreenWindow } from './offscreen/offscreenWindow';
 import { createChannels } from './pages/channels';
 import { createLivePage, type LivePage, type LivePageOptions } from './pages/page';
-import { createPageAddresses, EMPTY_PAGE, GUARD_PAGE, PAGE_HOST, PAGE_ORIGIN } from './pages/pageAddresses';
+import {
+  createPageAddresses,
+  describeCrash,
+  EMPTY_PAGE,
+  GUARD_PAGE,
+  PAGE_HOST,
+  PAGE_ORIGIN,
+} from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';
 import { createPageServer } from './pages/pageServer';
 import { createTokenSockets } from './pages/tokenSockets';
@@ -265,6 +272,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
       windows.add(made);
       return made.window;
     },
+    describeCrash: (address, note) => describeCrash(addresses.toServed(address), note),
     createOffscreenWindow(options) {
       const host = browsers.single({
         name: 'offscreen-browser',

@@ -146,6 +146,17 @@ describe.each(['darwin', 'win32'])('on %s', (platform) => {
     const silent = { ...bootstrap, payload: { liveInput: { desiredActive: false } } };
     await vi.waitFor(async () => expect(told(await readHeard())).toEqual(show([silent])));
     expect(warn).toHaveBeenCalledOnce();
+
+    // A setting whose helper dies with it is the next one's to take, and no failure.
+    process.kill(resumed.nextPid!, 'SIGSTOP');
+    const changed = proxy.configureOutput({ customTargetFps: 24 });
+    process.kill(resumed.nextPid!, 'SIGKILL');
+    await changed;
+    await vi.waitFor(async () =>
+      expect(await readHeard()).toContainEqual(
+        expect.objectContaining({ payload: expect.objectContaining({ customTargetFps: 24 }) }),
+      ),
+    );
   });
 
   test('a show that begins while the last helper ends gets a helper of its own', async () => {

@@ -57,6 +57,16 @@ export function installProgramOutput({
     getOutputController: life.get,
   });
 
+  function followWindow(controller: ParentOutputRuntime) {
+    const window = getMainWindow();
+    controller.setOperatorWindow(window);
+    window?.once('closed', () => {
+      // A show outlives a window that was lost. Without any, there is nobody to lead it.
+      if (getMainWindow()) followWindow(controller);
+      else void life.dispose();
+    });
+  }
+
   function createController() {
     const controller = createParentOutputRuntime({
       ...shell,
@@ -92,10 +102,7 @@ export function installProgramOutput({
       },
       onDisplaysChange: (displays) => publishOutputDisplaysToWindows(shell.getAllWindows(), displays),
     });
-    const window = getMainWindow();
-    controller.setOperatorWindow(window);
-    // Without its window there is nobody to lead it.
-    window?.once('closed', life.dispose);
+    followWindow(controller);
     onController(controller);
     return controller;
   }

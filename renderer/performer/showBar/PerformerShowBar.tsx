@@ -20,7 +20,7 @@ import {
 } from './outputRoutingModel';
 import { ShowBarSlot } from './ShowBarSlot';
 import { resolveShowBarNotice, type ShowBarNotice, type ShowBarNoticeAction } from './showBarNotice';
-import { useLasting } from './useLasting';
+import { useCalm, useLasting } from './useLasting';
 import { useOutputRouting } from './useOutputRouting';
 import { usePerformerInput } from './usePerformerInput';
 import { useWakeLock } from './useWakeLock';
@@ -130,7 +130,8 @@ export function PerformerShowBar({
   const rendererEligible = useExternalStoreSnapshot(controller, (output) => output!.rendererEligible);
   const selectedConfig = useExternalStoreSnapshot(controller, (output) => output!.selectedOutputConfig);
 
-  const { onAirPhase, onAirSince, slot } = input;
+  const { onAirSince, slot } = input;
+  const onAirPhase = useCalm(input.onAirPhase, input.onAirPhase === 'error');
   const { activeDestination } = routing;
   const isOnAir = onAirPhase === 'on-air';
   const outputTrouble = useExternalStoreSnapshot(controller, (output) =>

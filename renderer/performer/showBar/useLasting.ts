@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 const LASTING_MS = 1000;
 
@@ -12,4 +12,12 @@ export function useLasting(key: string | null | undefined): boolean {
     return () => clearTimeout(timer);
   }, [key]);
   return Boolean(key) && lastingKey === key;
+}
+
+/** The value as it last was without trouble, until the trouble has lasted. */
+export function useCalm<Value>(value: Value, isTrouble: boolean): Value {
+  const isLasting = useLasting(isTrouble ? 'trouble' : null);
+  const calm = useRef(value);
+  if (!isTrouble || isLasting) calm.current = value;
+  return calm.current;
 }

@@ -9,7 +9,7 @@ import type { Channels } from './channels';
 import { BINDING, createDocumentLinks } from './documentLinks';
 import { createFrames } from './frames';
 import { createNavigationGate } from './navigationGate';
-import { CRASHED_PAGE, EMPTY_PAGE, type PageAddresses } from './pageAddresses';
+import { CRASHED_PAGE, describeCrash, EMPTY_PAGE, type PageAddresses } from './pageAddresses';
 import { createPageInspection } from './pageInspection';
 import type { PageScripts } from './pageScripts';
 import { runFunction } from './runFunction';
@@ -182,7 +182,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
       emit('process-gone', details);
       // Somebody may have loaded it anew already; else people can, when they are ready.
       if (crashedAddress === null) return;
-      load(`${CRASHED_PAGE}?${address}#${encodeURIComponent(crashNote)}`)
+      load(describeCrash(address, crashNote))
         // Its button hears keys only once the window has been given to it anew.
         .then(() => (hadFocus ? session?.send('Page.bringToFront') : undefined))
         .catch(() => {});
