@@ -14,6 +14,7 @@ test('frames that are counted are no news, whatever an operator would see is', (
   expect(sign({}, { renderCount: 900, paintCount: 800, lastPaintAt: 5, paintFps: 59.9 })).toBe(sign());
   const news = [
     sign({ error: 'Gone' }),
+    sign({ structureExport: { lastErrorMessage: 'Nobody knows the name' } }),
     sign({ programOutputActive: true }),
     sign({ enabledSinks: ['syphon'] }),
     sign({}, { unhealthy: true, stallClassification: 'render-stall' }),

@@ -35,6 +35,7 @@ function projectStructureExportStatus(value: unknown) {
     sentStateBatchCount: readTally(status.sentStateBatchCount),
     droppedSampleCount: readTally(status.droppedSampleCount),
     rejectedSampleCount: readTally(status.rejectedSampleCount),
+    lastErrorMessage: normalizeStatusText(status.lastErrorMessage),
   };
 }
 
