@@ -316,7 +316,10 @@ export function createStageSession({
     if (!hasFailed || commands.isOpeningSource() || !live.isWanted() || device.isAwaited()) return;
     const { requestId, requestedSelection } = live.read();
     const isWanted = () =>
-      live.isWanted() && live.read().requestId === requestId && !commands.isOpeningSource();
+      live.isWanted() &&
+      live.read().requestId === requestId &&
+      live.read().requestedSelection === requestedSelection &&
+      !commands.isOpeningSource();
     if (!('type' in requestedSelection) && (await device.awaitReturn(isWanted))) return;
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
     live.fail(classifyLiveInputError({ message }));

@@ -79,15 +79,12 @@ function hasStageFailed(status: MaybeStatus): boolean {
   return !(isRunning && status.error && status.error.domain !== 'liveInputToggle');
 }
 
-/** An input that couldn't be opened, or is gone: the output is well, and the operator may try again. */
-export function isRecoverableLiveError(status: MaybeStatus): boolean {
-  return (
-    status?.canonicalLive?.phase === 'error' &&
-    status.bootstrapApplied &&
-    status.authoritativeReady &&
-    status.error?.domain !== 'bootstrap'
-  );
-}
+/**
+ * An input that couldn't be opened, or is gone: the output is well, and the operator may try again, also while a new
+ * line to the stage is still to be proved.
+ */
+const isRecoverableLiveError = (status: MaybeStatus) =>
+  status?.canonicalLive?.phase === 'error' && status.error?.domain !== 'bootstrap';
 
 export function resolveAuthoritativeOutputPhase({
   performerActive,
