@@ -1,4 +1,5 @@
 import { type AdaptiveRaymarchState, createAdaptiveRaymarchState } from '../runtime/adaptiveRaymarchState';
+import type { RaysFor } from '../volume/raymarchVolumeMesh';
 import { RENDER_PROBE_SCHEMA_VERSION, type RenderProbeSnapshot } from './renderProbeRecords';
 
 export const LONG_FRAME_MS = 34;
@@ -208,6 +209,7 @@ export interface SlowGpuDiagnostics {
   /** The drawn size as a share of the canvas's own, on each side. */
   sizeScale: number;
   stepLimit: number | null;
+  raysFor: RaysFor;
   /** Observations that were never baked because a newer one stood for them. */
   overtakenObservationCount: number;
   /** Observer clock steps that were taken together with the one after them. */
@@ -359,6 +361,7 @@ export const createSlowGpuDiagnostics = (): SlowGpuDiagnostics => ({
   smaaGivenUp: false,
   sizeScale: 1,
   stepLimit: null,
+  raysFor: 'pixels',
   overtakenObservationCount: 0,
   mergedStepCount: 0,
 });

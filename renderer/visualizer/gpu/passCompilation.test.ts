@@ -11,6 +11,7 @@ function createRenderer() {
   const compilations: { target: RenderTarget | null; end: (failure?: Error) => void }[] = [];
   const renderer: CompilingRenderer = {
     initialized: true,
+    backend: {},
     getRenderTarget: () => bound,
     setRenderTarget: (target) => {
       bound = target;

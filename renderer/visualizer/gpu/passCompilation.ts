@@ -14,6 +14,7 @@ export interface RenderPass {
 /** As much of a renderer as compiling needs. */
 export interface CompilingRenderer {
   readonly initialized: boolean;
+  readonly backend: object;
   getRenderTarget(): RenderTarget | null;
   setRenderTarget(target: RenderTarget | null): void;
   getMRT?(): MRTNode | null;

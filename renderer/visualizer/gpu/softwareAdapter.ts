@@ -1,5 +1,3 @@
-import type { Renderer } from 'three/webgpu';
-
 /** What the platform tells about the device a renderer draws with; absent on the other backend. */
 type GpuBackend = {
   readonly device?: { readonly adapterInfo?: SoftwareAdapterClues | undefined } | null;
@@ -44,8 +42,8 @@ export function hasFastSoftwareDriver(): boolean {
  * several times faster than half floats, and showing a finished picture costs as much as drawing it, so formats
  * and the way to the screen are chosen by this.
  */
-export function isSoftwareRenderer(renderer: Renderer): boolean {
-  const { device, gl } = renderer.backend as unknown as GpuBackend;
+export function isSoftwareRenderer(renderer: { readonly backend: object }): boolean {
+  const { device, gl } = renderer.backend as GpuBackend;
   if (device) return isSoftwareAdapter(device.adapterInfo);
   return gl ? SOFTWARE_GL.test(readDriverName(gl)) : false;
 }

@@ -64,6 +64,7 @@ export function applyDetail(
   // The logo is small enough for any GPU.
   const rung = detail === 'full' || runtimeState.idleOverlay.visible ? null : governor.rung;
   if (governor.rung) applyRaymarchStepBudget(runtimeState, appliedControls, rung && governor.steps);
+  runtimeState.volumeMesh.userData.raymarchRaysFor = rung?.raysFor ?? 'pixels';
   const smaaAffordable = rung?.smaa ?? true;
   Object.assign(diagnostics.slowGpu, {
     reason: governor.reason,
@@ -71,6 +72,7 @@ export function applyDetail(
     smaaGivenUp: !smaaAffordable,
     sizeScale: scaleCanvas(context, input, rung?.sizeScale ?? 1),
     stepLimit: rung?.stepLimit ?? null,
+    raysFor: rung?.raysFor ?? 'pixels',
   });
   return { smaaAffordable };
 }

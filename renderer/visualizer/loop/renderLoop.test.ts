@@ -119,7 +119,7 @@ test('without a GPU what moves is drawn small from the first frame on, and what 
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
   const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = createSurface({}, SOFTWARE);
   const PAUSED = { sourcePhase: 'paused' };
-  const small = { pixelRatio: 0.45, steps: 40 };
+  const small = { pixelRatio: 0.6, steps: 48 };
   const full = { pixelRatio: 1, steps: 70 };
   const rest = async (durationMs: number) => {
     const before = drawings.length;

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { createRuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { createSlowGpuGovernor, type SlowGpuRung } from './slowGpuGovernor';
 
-const FULL: SlowGpuRung = { smaa: true, sizeScale: 1, stepLimit: null };
+const FULL: SlowGpuRung = { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null };
 
 /** A GPU whose frames cost what their rung asks for, shown at the next of 60 callbacks a second. */
 function run({
@@ -38,12 +38,14 @@ function run({
   return { governor, rungs, settled: new Set(rungs.slice(-400)) };
 }
 
-const drawing = (factorMs: number) => (rung: SlowGpuRung) =>
-  12 + factorMs * rung.sizeScale ** 2 * (0.4 + (rung.stepLimit ?? 70) / 100 + (rung.smaa ? 0.5 : 0));
+const drawing = (factorMs: number) => (rung: SlowGpuRung) => {
+  const marching = (rung.stepLimit ?? 70) / (rung.raysFor === 'blocks' ? 400 : 100);
+  return 8 + factorMs * rung.sizeScale ** 2 * (0.4 + marching + (rung.smaa ? 0.5 : 0));
+};
 
 describe('a software adapter', () => {
   test.each([
-    ['fast', 10],
+    ['fast', 5],
     ['short of a little time', 25],
     ['slow', 45],
     ['slower', 80],
@@ -54,17 +56,17 @@ describe('a software adapter', () => {
     expect(settled.size).toBe(1);
     const [rung] = settled as Set<SlowGpuRung>;
     if (speed === 'fast') expect(rung).toEqual(FULL);
-    else if (speed === 'hopeless') expect(rung).toEqual({ smaa: false, sizeScale: 0.375, stepLimit: 32 });
+    else if (speed === 'hopeless') expect(rung).toMatchObject({ sizeScale: 0.375, stepLimit: 32 });
     else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
   });
 
-  test('gives up smoothing first, then size, and steps only with it', () => {
+  test('gives up smoothing first, then each pixel its own ray, and size and steps only with it', () => {
     const { rungs } = run({ frames: 20_000, costMs: (_rung, frame) => frame / 200 });
     const given = [...new Set(rungs)] as SlowGpuRung[];
-    expect(given).toContainEqual({ smaa: false, sizeScale: 1, stepLimit: null });
-    for (const { smaa, sizeScale, stepLimit } of given) {
-      if (sizeScale !== 1) expect(smaa).toBe(false);
-      if (stepLimit !== null) expect(sizeScale).toBeLessThan(0.75);
+    expect(given).toContainEqual({ ...FULL, smaa: false });
+    for (const { raysFor, smaa, sizeScale, stepLimit } of given) {
+      if (raysFor === 'blocks') expect(smaa).toBe(false);
+      else expect({ sizeScale, stepLimit }).toEqual({ sizeScale: 1, stepLimit: null });
     }
   });
 
@@ -91,7 +93,7 @@ describe('a GPU', () => {
     expect(rungs.find((rung) => rung !== null)?.sizeScale).toBeLessThan(1);
     expect(governor.reason).toBe('observation-backlog');
     expect(governor.rung?.sizeScale).toBeLessThan(1);
-    // Some 34 ms in full: too slow for 60 frames a second, but far from keeping the sound waiting.
+    // Some 30 ms in full: too slow for 60 frames a second, but far from keeping the sound waiting.
     run({ software: false, governor, costMs: drawing(13.75) });
     expect(governor.rung).toBeNull();
   });

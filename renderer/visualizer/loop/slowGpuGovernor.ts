@@ -1,6 +1,7 @@
 import { MIN_PRESENTATION_RAYMARCH_STEPS } from '#engine';
 import type { RuntimeDiagnostics, SlowGpuDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { createQualityLadderState, type QualityLadderState } from '../runtime/adaptiveRaymarchState';
+import type { RaysFor } from '../volume/raymarchVolumeMesh';
 import {
   advanceLadder,
   feedLadderTiming,
@@ -11,6 +12,7 @@ import {
 
 /** How a frame is drawn on a GPU that can't draw it in full. */
 export interface SlowGpuRung {
+  readonly raysFor: RaysFor;
   readonly smaa: boolean;
   /** Share of the canvas's own size on each side. */
   readonly sizeScale: number;
@@ -18,29 +20,48 @@ export interface SlowGpuRung {
   readonly stepLimit: number | null;
 }
 
-/** A software adapter starts here, so that its first seconds are fluent, and climbs from there. */
-const SOFTWARE_START: SlowGpuRung = { smaa: false, sizeScale: 0.45, stepLimit: 40 };
-
 /**
  * What is given up, from everything to nothing. The order was found by comparing pictures with what they should look
  * like: for the same time a smaller one with more steps is better, since few steps show sheets that aren't there.
  */
-const RUNGS: readonly SlowGpuRung[] = [
-  { smaa: false, sizeScale: 0.25, stepLimit: 32 },
-  { smaa: false, sizeScale: 0.375, stepLimit: 32 },
+const GPU_RUNGS: readonly SlowGpuRung[] = [
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.25, stepLimit: 32 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.375, stepLimit: 32 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.45, stepLimit: 40 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.5, stepLimit: 48 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.6, stepLimit: 56 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 0.75, stepLimit: null },
+  { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
+  { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
+];
+
+/** A software adapter starts here, so that its first seconds are fluent, and climbs from there. */
+const SOFTWARE_START: SlowGpuRung = { raysFor: 'blocks', smaa: false, sizeScale: 0.6, stepLimit: 48 };
+
+/** A processor has few rays to give, and time enough to share each out. */
+const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.25, stepLimit: 32 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.375, stepLimit: 32 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.45, stepLimit: 40 },
   SOFTWARE_START,
-  { smaa: false, sizeScale: 0.5, stepLimit: 48 },
-  { smaa: false, sizeScale: 0.6, stepLimit: 56 },
-  { smaa: false, sizeScale: 0.75, stepLimit: null },
-  { smaa: false, sizeScale: 1, stepLimit: null },
-  { smaa: true, sizeScale: 1, stepLimit: null },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 48 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 48 },
+  { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
+  { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
 ];
 
 /** Processor milliseconds of a frame of a million pixels on the software adapter, by what they are spent on. */
-const FRAME_COST = { bakeAndShow: 120, pixels: 190, step: 2.5, smaa: 110 };
+const FRAME_COST = {
+  bakeAndShow: 40,
+  pixels: { ray: 5, step: 2.2 },
+  blocks: { ray: 18, step: 0.32 },
+  smaa: 40,
+};
 
 /** Shapes can't be told apart in a picture smaller than this, and it would hardly be cheaper: the sound has its price too. */
 const FEWEST_PIXELS = 140_000;
+/** In any size a picture may be drawn at this share. */
+const SMALLEST_START = 0.45;
 
 const TARGET_FPS = 24;
 const TARGET_FRAME_TIME_MS = 1000 / TARGET_FPS;
@@ -99,17 +120,17 @@ const stepsOf = (rung: SlowGpuRung, stepBudget: number) =>
   Math.max(MIN_PRESENTATION_RAYMARCH_STEPS, Math.min(stepBudget, rung.stepLimit ?? stepBudget));
 
 /** The rungs that make sense for a canvas and a step budget, with what they cost in proportion. */
-function buildLadder(stepBudget: number, fullPixels: number) {
+function buildLadder(isSoftware: boolean, stepBudget: number, fullPixels: number) {
   const costOf = (rung: SlowGpuRung) => {
-    const perPixel =
-      FRAME_COST.pixels + FRAME_COST.step * stepsOf(rung, stepBudget) + (rung.smaa ? FRAME_COST.smaa : 0);
+    const { ray, step } = FRAME_COST[rung.raysFor];
+    const perPixel = ray + step * stepsOf(rung, stepBudget) + (rung.smaa ? FRAME_COST.smaa : 0);
     return FRAME_COST.bakeAndShow + (fullPixels / 1e6) * rung.sizeScale ** 2 * perPixel;
   };
-  const visible = RUNGS.filter(
-    ({ sizeScale }) => sizeScale >= SOFTWARE_START.sizeScale || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
+  const visible = (isSoftware ? SOFTWARE_RUNGS : GPU_RUNGS).filter(
+    ({ sizeScale }) => sizeScale >= SMALLEST_START || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
   );
   const rungs = visible.filter((rung, index) => index === 0 || costOf(rung) > costOf(visible[index - 1]));
-  return { stepBudget, fullPixels, rungs, costs: rungs.map(costOf) };
+  return { isSoftware, stepBudget, fullPixels, rungs, costs: rungs.map(costOf) };
 }
 
 /** Where a ladder goes on that was rebuilt for another canvas or budget: as near as possible to where it was. */
@@ -125,7 +146,7 @@ function findRung(rungs: readonly SlowGpuRung[], previous: SlowGpuRung | undefin
 
 export function createSlowGpuGovernor(): SlowGpuGovernor {
   const state: QualityLadderState = createQualityLadderState();
-  let ladder = buildLadder(0, 0);
+  let ladder = buildLadder(false, 0, 0);
   let reason: SlowGpuDiagnostics['reason'] = null;
   let backlogFrames = 0;
   let easyFrames = 0;
@@ -165,9 +186,10 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
     update(frame) {
       const { diagnostics, isSoftwareRenderer, stepBudget, fullPixels, counts = true } = frame;
       if (counts) feedLadderTiming(state, diagnostics);
-      if (ladder.stepBudget !== stepBudget || ladder.fullPixels !== fullPixels) {
+      const isOther = ladder.stepBudget !== stepBudget || ladder.fullPixels !== fullPixels;
+      if (isOther || ladder.isSoftware !== isSoftwareRenderer) {
         const previous = ladder.rungs[state.currentRung];
-        ladder = buildLadder(stepBudget, fullPixels);
+        ladder = buildLadder(isSoftwareRenderer, stepBudget, fullPixels);
         resetLadder(state, findRung(ladder.rungs, previous));
       }
       const top = ladder.rungs.length - 1;

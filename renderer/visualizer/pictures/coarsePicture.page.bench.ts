@@ -2,20 +2,23 @@ import { test } from 'vitest';
 import { analyseSoundUntil } from '../../../tests/sounds/analyseSound';
 import { tone } from '../../../tests/sounds/generatedSounds';
 import { readRecordedModel } from '../../../tests/sounds/recordedModel';
-import { openPictureStudio, type PictureStudio } from './pictureStudio';
+import { openPictureStudio, type PictureOrder, type PictureStudio } from './pictureStudio';
 import { compareStructure } from './structuralSimilarity';
 
 const WIDTH = 1280;
 const HEIGHT = 800;
 
-/** Shares of the full size, and steps: what a machine without a GPU may draw in time, and what it draws at rest. */
+/** Whose rays, shares of the full size, and steps: what a slow machine may draw in time, and what it draws at rest. */
 const SETTINGS = [
-  { sizeScale: 0.375, steps: 32 },
-  { sizeScale: 0.45, steps: 40 },
-  { sizeScale: 0.5, steps: 32 },
-  { sizeScale: 0.5, steps: 48 },
-  { sizeScale: 1, steps: 70 },
+  { raysFor: 'pixels', sizeScale: 0.375, steps: 32 },
+  { raysFor: 'pixels', sizeScale: 0.5, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 0.375, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 0.6, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 0.8, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 1, steps: 48 },
+  { raysFor: 'pixels', sizeScale: 1, steps: 70 },
 ] as const;
+type Setting = Pick<PictureOrder, 'raysFor'> & { readonly sizeScale: number; readonly steps: number };
 /** More steps than these change nothing any more. */
 const CONVERGED_STEPS = 400;
 
@@ -36,32 +39,35 @@ function stretch(pixels: Uint8Array, width: number, height: number): Uint8Clampe
 
 test('how near pictures with less work come to the converged one', async () => {
   const studios = new Map<number, PictureStudio>();
-  async function draw(sound: keyof typeof SOUNDS, sizeScale: number, steps: number) {
+  async function draw(sound: keyof typeof SOUNDS, { sizeScale, ...choices }: Setting) {
     const [width, height] = [Math.floor(WIDTH * sizeScale), Math.floor(HEIGHT * sizeScale)];
     const studio =
       studios.get(sizeScale) ?? (await openPictureStudio({ width, height, pixelRatio: sizeScale }));
     studios.set(sizeScale, studio);
-    return stretch(await studio.draw({ model: SOUNDS[sound], steps, smaaEnabled: false }), width, height);
+    return stretch(
+      await studio.draw({ model: SOUNDS[sound], ...choices, smaaEnabled: false }),
+      width,
+      height,
+    );
   }
 
   const names = Object.keys(SOUNDS) as (keyof typeof SOUNDS)[];
-  const likeness = new Map<string, number>();
+  const likeness = new Map<Setting, number[]>();
   for (const sound of names) {
-    const converged = await draw(sound, 1, CONVERGED_STEPS);
-    for (const { sizeScale, steps } of SETTINGS)
-      likeness.set(
-        `${sound} ${sizeScale} ${steps}`,
-        compareStructure(await draw(sound, sizeScale, steps), converged, WIDTH),
-      );
+    const converged = await draw(sound, { sizeScale: 1, steps: CONVERGED_STEPS });
+    for (const setting of SETTINGS) {
+      const figure = compareStructure(await draw(sound, setting), converged, WIDTH);
+      likeness.set(setting, [...(likeness.get(setting) ?? []), figure]);
+    }
   }
-  const lines = SETTINGS.map(({ sizeScale, steps }) => {
-    const figures = names.map((sound) => likeness.get(`${sound} ${sizeScale} ${steps}`)!.toFixed(3));
-    return [`${sizeScale} × size, ${steps} steps`.padEnd(24), ...figures.map((f) => f.padStart(11))].join('');
+  const lines = [...likeness].map(([{ raysFor, sizeScale, steps }, figures]) => {
+    const name = `${raysFor}, ${sizeScale} × size, ${steps} steps`;
+    return [name.padEnd(32), ...figures.map((figure) => figure.toFixed(3).padStart(11))].join('');
   });
   console.log(
     [
       `Likeness to the converged picture (SSIM; 1 = equal), ${WIDTH} × ${HEIGHT}`,
-      `${''.padEnd(24)}${names.map((name) => name.padStart(11)).join('')}`,
+      `${''.padEnd(32)}${names.map((name) => name.padStart(11)).join('')}`,
       ...lines,
     ].join('\n'),
   );

@@ -32,7 +32,6 @@ const DRAWN_SHARE = 0.3;
 
 /** Reads for each pixel of the screen; where a shader ends early, the most there are. */
 const READS_OF_PASS: Record<string, number> = {
-  'Tessel.mirror': DRAWN_SHARE,
   TesselBloom_watch: 0.25 * DRAWN_SHARE,
   TesselBloom: 7,
   'Tessel.compose.opaque': 5 * DRAWN_SHARE,

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { readRecordedModel } from '../../../tests/sounds/recordedModel';
 import { PROBE_BACKENDS } from '../gpu/shaderProbe';
+import type { RaysFor } from '../volume/raymarchVolumeMesh';
 import { openPictureStudio } from './pictureStudio';
+import { compareStructure } from './structuralSimilarity';
 
 const SIZE = 96;
 
@@ -45,3 +47,22 @@ test.for(PROBE_BACKENDS)('recorded sounds look as they did ($backend)', async ({
   expect(silence.every((value) => value === 0)).toBe(true);
   await studio.close();
 });
+
+test.for(PROBE_BACKENDS)(
+  'one ray for each four pixels shows nearly what all of them would ($backend)',
+  async ({ useWebGL }) => {
+    // Blocks at two edges are cut, and only some views are drawn in half and mirrored.
+    const [width, height] = [191, 127];
+    const studio = await openPictureStudio({ width, height, useWebGL });
+    for (const [volumeShape, eye] of [
+      ['sphere', [4.5, 4.5, 4.5]],
+      ['cube', [5, 2, 5.5]],
+    ] as const) {
+      const draw = (raysFor: RaysFor) =>
+        studio.draw({ model: readRecordedModel('chord'), volumeShape, eye, raysFor, smaaEnabled: false });
+      const [all, shared] = [await draw('pixels'), await draw('blocks')];
+      expect(compareStructure(shared, all, width), volumeShape).toBeGreaterThan(0.85);
+    }
+    await studio.close();
+  },
+);

@@ -20,6 +20,7 @@ import { createRaymarchUniforms } from '../volume/raymarchUniforms';
 import {
   applyRaymarchVolumeShape,
   createRaymarchVolumeMesh,
+  type RaysFor,
   setRaymarchVolumeSteps,
 } from '../volume/raymarchVolumeMesh';
 
@@ -31,6 +32,7 @@ export type PictureOrder = {
   readonly traaEnabled?: boolean;
   readonly smaaEnabled?: boolean;
   readonly steps?: number;
+  readonly raysFor?: RaysFor;
   readonly eye?: readonly [number, number, number];
 };
 
@@ -130,11 +132,13 @@ export async function openPictureStudio({
       traaEnabled = false,
       smaaEnabled = true,
       steps = 70,
+      raysFor = 'pixels',
       eye = [4.5, 4.5, 4.5],
     }) {
       await show(model, volumeShape);
       applyRaymarchVolumeShape(volume, volumeShape);
       setRaymarchVolumeSteps(volume, steps);
+      volume.userData.raymarchRaysFor = raysFor;
       camera.position.set(...eye);
       camera.lookAt(0, 0, 0);
       const { pipeline, postNodes } = providePipeline(traaEnabled);

@@ -17,7 +17,10 @@ export type BloomWatch = {
   readonly dispose: () => void;
 };
 
-export function createBloomWatch(input: TextureNode<'vec4'>, threshold: Node<'float'>): BloomWatch {
+export function createBloomWatch(
+  input: (uv: Node<'vec2'>) => TextureNode<'vec4'>,
+  threshold: Node<'float'>,
+): BloomWatch {
   const target = createPostTarget('TesselBloom.watch', UnsignedByteType, { nearest: true });
   const halfSize = uniform(new Vector2(1, 1));
   const blocks = uniform(new Vector2(1, 1));
@@ -28,7 +31,7 @@ export function createBloomWatch(input: TextureNode<'vec4'>, threshold: Node<'fl
       const brightest = float(0).toVar();
       Loop({ start: int(0), end: int(BLOCK * BLOCK), type: 'int' }, ({ i }) => {
         const pixel = corner.add(vec2(float(i.mod(BLOCK)), float(i.div(BLOCK)))).add(0.5);
-        brightest.assign(max(brightest, luminance(input.sample(pixel.div(halfSize)).level(float(0)).rgb)));
+        brightest.assign(max(brightest, luminance(input(pixel.div(halfSize)).level(float(0)).rgb)));
       });
       return vec4(brightest.greaterThan(threshold).select(float(1), float(0)));
     })(),

@@ -1,5 +1,5 @@
 import { clamp, dot, exp, max, min, renderOutput, vec2, vec3, vec4 } from 'three/tsl';
-import type { Node, Renderer, TextureNode } from 'three/webgpu';
+import type { Node, Renderer } from 'three/webgpu';
 import { DISPLAY_RADIANCE_DEFAULTS } from '#engine';
 import type { OutputMode } from '#shared';
 
@@ -15,11 +15,11 @@ function largestChannel(color: Node<'vec3'>): Node<'float'> {
  * between the pixels do for its nine, so the source must be linearly filtered.
  */
 export function createOpticalPsf(
-  source: TextureNode<'vec4'>,
+  source: (uv: Node<'vec2'>) => Node<'vec4'>,
   uv: Node<'vec2'>,
   texelSize: Node<'vec2'>,
 ): Node<'vec4'> {
-  const read = (x: number, y: number) => source.sample(uv.add(texelSize.mul(vec2(x, y))));
+  const read = (x: number, y: number) => source(uv.add(texelSize.mul(vec2(x, y))));
   return read(-0.5, -0.5).add(read(0.5, -0.5)).add(read(-0.5, 0.5)).add(read(0.5, 0.5)).mul(0.25);
 }
 

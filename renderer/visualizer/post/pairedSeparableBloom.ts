@@ -67,7 +67,7 @@ export type PairedSeparableBloom = BloomPass & {
 };
 
 export function createPairedSeparableBloom(
-  input: TextureNode<'vec4'>,
+  input: (uv: Node<'vec2'>) => TextureNode<'vec4'>,
   { strength, radius, threshold }: Omit<BloomUniforms, 'enabled'>,
   { light }: PostFormats,
 ): PairedSeparableBloom {
@@ -77,7 +77,7 @@ export function createPairedSeparableBloom(
   const acrossTargets = createLevels('horizontal');
   const downTargets = createLevels('vertical');
 
-  const color = input.sample(screenPassUv).toVar();
+  const color = input(screenPassUv).toVar();
   const brightPass = createScreenPass(
     'TesselBloom_bright',
     color.mul(smoothstep(threshold, threshold.add(0.01), luminance(color.rgb))),

@@ -1,4 +1,4 @@
-import { texture, uniform, vec3 } from 'three/tsl';
+import { ivec2, texture, uniform, vec3, vec4 } from 'three/tsl';
 import {
   type Camera,
   Color,
@@ -17,6 +17,7 @@ import {
   resolveRenderQualityProfile,
 } from '#engine';
 import { isSoftwareRenderer } from '../gpu/softwareAdapter';
+import { readBlock } from '../volume/blockIntegrator';
 import { FULL_SCREEN, type ScreenBounds } from '../volume/screenBounds';
 import { createBloomWatch } from './bloomWatch';
 import { toDisplayColor } from './displayTransform';
@@ -108,8 +109,9 @@ function createPostPipeline(
   const sourceTexel = uniform(new Vector2());
 
   const hasBloom = renderProfile.bloomAllowed && !carrierTruthEnabled;
-  const bloom = hasBloom ? createPairedSeparableBloom(source, bloomUniforms, formats) : null;
-  const bloomWatch = hasBloom ? createBloomWatch(source, bloomUniforms.threshold) : null;
+  const readScene = (uv: Node<'vec2'>) => source.sample(scenePass.locate(uv));
+  const bloom = hasBloom ? createPairedSeparableBloom(readScene, bloomUniforms, formats) : null;
+  const bloomWatch = hasBloom ? createBloomWatch(readScene, bloomUniforms.threshold) : null;
 
   const displayLinear = createPostTarget('Tessel.displayLinear', formats.light);
   let smaa: HalfFloatEdgesSmaa | null = null;
@@ -123,15 +125,26 @@ function createPostPipeline(
     return pass;
   }
 
+  const readPixels = () => ({
+    color: readScene(screenPassUv).toVar() as Node<'vec4'>,
+    halo: () => createOpticalPsf(readScene, screenPassUv, sourceTexel),
+  });
+  const readBlocks = () => {
+    const pixel = ivec2(scenePass.locate(screenPassUv).div(sourceTexel));
+    const { color, mean } = readBlock(texture<'vec4'>(scenePass.blocks), pixel);
+    return { color: vec4(color, 1), halo: () => vec4(mean, 1) };
+  };
+
   let topology!: OutputTopology;
   /** The composed picture, for the screen itself or for the stage that smooths its edges. */
-  function composePass(withBloom: boolean, forScreen: boolean): ScreenPass {
+  function composePass(fromBlocks: boolean, withBloom: boolean, forScreen: boolean): ScreenPass {
     const { outputMode } = topology;
-    const name = `Tessel.compose.${outputMode}${withBloom ? '.bloom' : ''}${forScreen ? '.screen' : ''}`;
-    return keepPass(name, () => {
+    const parts = [outputMode, fromBlocks && 'blocks', withBloom && 'bloom', forScreen && 'screen'];
+    return keepPass(['Tessel.compose', ...parts.filter(Boolean)].join('.'), () => {
+      const scene = fromBlocks ? readBlocks() : readPixels();
       const linear = composeLinearOutput({
-        sceneColor: source.sample(screenPassUv).toVar(),
-        opticalPsf: carrierTruthEnabled ? null : createOpticalPsf(source, screenPassUv, sourceTexel),
+        sceneColor: scene.color,
+        opticalPsf: carrierTruthEnabled ? null : scene.halo(),
         bloom:
           withBloom && bloom
             ? texture<'vec4'>(bloom.texture, screenPassUv).rgb.mul(bloomUniforms.enabled).toVar()
@@ -174,16 +187,19 @@ function createPostPipeline(
     renderer.setClearColor(0x000000, 0);
     const isFollowed = temporal !== null && topology.temporalHistoryEnabled;
     if (isFollowed) temporal.jitter(camera, width, height);
-    const isSmooth = scenePass.render(renderer, width, height);
+    const allowsBlocks = topology.outputMode === 'opaque' && !carrierTruthEnabled;
+    const grain = scenePass.render(renderer, width, height, { allowsBlocks });
+    const fromBlocks = grain === 'blocks';
     if (isFollowed) temporal.settle(camera);
-    source.value = isFollowed ? temporal.render(renderer, width, height, seen) : sceneColor;
+    source.value = fromBlocks ? scenePass.blocks : sceneColor;
+    if (isFollowed) source.value = temporal.render(renderer, width, height, seen);
 
     const blooms = drawBloom(width, height, seen);
     const bounds = blooms ? FULL_SCREEN : seen;
-    if (smaa && postNodes.smaaNode && !isSmooth) {
+    if (smaa && postNodes.smaaNode && grain !== 'smooth') {
       displayLinear.setSize(width, height);
       clearWithBackground(false);
-      composePass(blooms, false).render(renderer, displayLinear, bounds);
+      composePass(fromBlocks, blooms, false).render(renderer, displayLinear, bounds);
       renderer.setClearColor(0x000000, 0);
       // Bloom is soft: there are no edges but the scene's own.
       smaa.render(renderer, width, height, seen);
@@ -193,7 +209,7 @@ function createPostPipeline(
       lastPass.render(renderer, null, bounds);
     } else {
       clearWithBackground(true);
-      composePass(blooms, true).render(renderer, null, bounds);
+      composePass(fromBlocks, blooms, true).render(renderer, null, bounds);
     }
   }
 

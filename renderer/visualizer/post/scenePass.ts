@@ -1,4 +1,4 @@
-import { float, min, mrt, output, texture, vec2, vec4 } from 'three/tsl';
+import { min, mix, mrt, output, uniform, vec2, vec4 } from 'three/tsl';
 import {
   type Camera,
   HalfFloatType,
@@ -6,17 +6,20 @@ import {
   type MRTNode,
   NearestFilter,
   type Node,
+  type PerspectiveCamera,
   type Renderer,
   type Scene,
   type Texture,
 } from 'three/webgpu';
 import { isMirrorView } from '../volume/mirrorView';
-import type { RaymarchVolumeMesh } from '../volume/raymarchVolumeMesh';
+import {
+  getRaymarchMaterialVariant,
+  type RaymarchVolumeMesh,
+  type RaysFor,
+} from '../volume/raymarchVolumeMesh';
 import { RAYMARCH_SHADER_VARIABLES } from '../volume/volumeIntegrator';
 import type { CheckpointAovMode, ScenePass } from './postNodes';
 import { createPostTarget, type PostFormats } from './postTargets';
-import { resolveSceneBounds } from './sceneBounds';
-import { createScreenPass, screenPassUv } from './screenPass';
 import { createSupersampledScene } from './supersampledScene';
 
 const { baseLight, accentLight, transmittance, motion } = RAYMARCH_SHADER_VARIABLES;
@@ -56,10 +59,21 @@ export const CHECKPOINT_ATTACHMENTS: Record<CheckpointAovMode, readonly Attachme
   current: ['baseRadiance', 'transmittance', 'accentRadiance'],
 };
 
+/** A scene as it was drawn: each pixel by itself, with smooth edges, or in blocks of 2 × 2 that `readBlock` reads. */
+export type SceneGrain = 'pixels' | 'smooth' | 'blocks';
+
 export type DrawnScene = ScenePass & {
   readonly attachments: ReadonlyMap<string, Texture>;
-  /** Answers whether its edges are smooth already. */
-  readonly render: (renderer: Renderer, width: number, height: number) => boolean;
+  /** The blocks' target, whose colours are those of a picture of half the size. */
+  readonly blocks: Texture;
+  /** Where to read what is to be shown at a place: half of a symmetric picture is never drawn. */
+  readonly locate: (uv: Node<'vec2'>) => Node<'vec2'>;
+  readonly render: (
+    renderer: Renderer,
+    width: number,
+    height: number,
+    options: { readonly allowsBlocks: boolean },
+  ) => SceneGrain;
 };
 
 export function createScenePass(
@@ -85,19 +99,24 @@ export function createScenePass(
       : null;
 
   // Marching rays is most of a frame's work, and many views are mirror images of themselves: then half of it does.
-  const half = createPostTarget('Tessel.leftHalf', formats.light, { nearest: true });
-  const mirrored = vec2(min(screenPassUv.x, screenPassUv.x.oneMinus()), screenPassUv.y);
-  const mirrorPass = createScreenPass(
-    'Tessel.mirror',
-    texture<'vec4'>(half.texture, mirrored).level(float(0)),
-  );
-  function renderMirrored(renderer: Renderer, volume: RaymarchVolumeMesh, width: number, height: number) {
-    half.setSize(width, height);
-    volume.userData.raymarchDrawsLeftHalf = true;
-    renderer.setRenderTarget(half);
+  const isMirrored = uniform(0);
+  const blocks = createPostTarget('Tessel.blocks', formats.light);
+
+  function renderVolume(renderer: Renderer, volume: RaymarchVolumeMesh, raysFor: RaysFor): void {
+    const { width, height } = target;
+    const { material, userData } = volume;
+    const view = camera as PerspectiveCamera;
+    userData.raymarchDrawsLeftHalf = isMirrored.value === 1;
+    if (raysFor === 'blocks') {
+      blocks.setSize(Math.ceil(width / 2), Math.ceil(height / 2));
+      view.setViewOffset(width, height, 0, 0, 2 * blocks.width, 2 * blocks.height);
+      volume.material = getRaymarchMaterialVariant(volume, userData.raymarchVolumeShape, raysFor);
+    }
+    renderer.setRenderTarget(raysFor === 'blocks' ? blocks : target);
     renderer.render(scene, camera);
-    volume.userData.raymarchDrawsLeftHalf = false;
-    mirrorPass.render(renderer, target, resolveSceneBounds(scene, camera, width, height) ?? undefined);
+    volume.material = material;
+    if (raysFor === 'blocks') view.clearViewOffset();
+    userData.raymarchDrawsLeftHalf = false;
   }
 
   const supersampled = createSupersampledScene(formats);
@@ -106,23 +125,27 @@ export function createScenePass(
     renderTarget: target,
     getMRT: () => layout,
     attachments: new Map(target.textures.slice(1).map((texture) => [texture.name, texture])),
-    render(renderer, width, height) {
+    blocks: blocks.texture,
+    locate: (uv) => vec2(mix(uv.x, min(uv.x, uv.x.oneMinus()), isMirrored), uv.y),
+    render(renderer, width, height, { allowsBlocks }) {
       target.setSize(width, height);
       const meshes = layout ? [] : listVisibleMeshes(scene);
       const volume = findLoneVolume(meshes);
-      if (volume && isMirrorView(volume.matrixWorld, camera)) {
-        renderMirrored(renderer, volume, width, height);
-        return false;
+      isMirrored.value = volume && isMirrorView(volume.matrixWorld, camera) ? 1 : 0;
+      if (volume) {
+        const raysFor = allowsBlocks ? volume.userData.raymarchRaysFor : 'pixels';
+        renderVolume(renderer, volume, raysFor);
+        return raysFor;
       }
-      if (isIdleLogo(meshes) && supersampled.render(renderer, scene, camera, target)) return true;
+      if (isIdleLogo(meshes) && supersampled.render(renderer, scene, camera, target)) return 'smooth';
       renderer.setMRT(layout);
       renderer.setRenderTarget(target);
       renderer.render(scene, camera);
       renderer.setMRT(null);
-      return false;
+      return 'pixels';
     },
     dispose() {
-      for (const resource of [target, half, mirrorPass, supersampled]) resource.dispose();
+      for (const resource of [target, blocks, supersampled]) resource.dispose();
     },
   };
 }

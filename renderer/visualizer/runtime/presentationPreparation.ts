@@ -9,6 +9,8 @@ import {
   readErrorMessage,
 } from '#engine';
 import { type CompilingRenderer, queuePassCompilation } from '../gpu/passCompilation';
+import { isSoftwareRenderer } from '../gpu/softwareAdapter';
+import { getRaymarchMaterialVariant, type RaymarchVolumeMaterial } from '../volume/raymarchVolumeMesh';
 import { compareRevisions, isStaleTopology, revokeRaymarchObservations } from './observationAdmission';
 import type {
   PresentationPreparation,
@@ -186,16 +188,23 @@ async function compile(
     outputMrt: MRTNode | null;
   },
 ): Promise<void> {
-  // The volume itself is hidden meanwhile, and hidden objects don't compile.
-  const object = new Mesh(state.volumeMesh.geometry, state.volumeMesh.material);
-  object.frustumCulled = false;
-  object.onBeforeRender = state.volumeMesh.onBeforeRender;
+  const { volumeMesh } = state;
+  const materials = [volumeMesh.material];
+  if (isSoftwareRenderer(renderer))
+    materials.push(getRaymarchMaterialVariant(volumeMesh, volumeMesh.userData.raymarchVolumeShape, 'blocks'));
+  const compileMaterial = (material: RaymarchVolumeMaterial) => {
+    // The volume itself is hidden meanwhile, and hidden objects don't compile.
+    const object = new Mesh(volumeMesh.geometry, material);
+    object.frustumCulled = false;
+    object.onBeforeRender = volumeMesh.onBeforeRender;
+    return queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt });
+  };
   await state.fieldSource.buildTables();
   if (state.disposed) return;
   // Shaders that are asked for together are compiled side by side.
   await Promise.all([
     state.fieldSource.compile(renderer as never),
     state.fieldCache.compile(renderer as never),
-    queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt }),
+    ...materials.map(compileMaterial),
   ]);
 }

@@ -10,6 +10,7 @@ import { createRuntimeStateFixture } from './runtimeState.fixture';
 
 const renderer = {
   initialized: true,
+  backend: {},
   getRenderTarget: () => null,
   setRenderTarget: () => {},
   compileAsync: async () => {},

@@ -87,6 +87,16 @@ export function createPlasmaProfiles(blurWorld: Node<'float'>) {
   };
 }
 
+/** How much of the sheet's density is in its two spines, by the authority that fine detail has at a place. */
+export function resolveSpineShares(fineDetailAuthority: Node<'float'>) {
+  const spine = spineEnergyWeight / ENERGY;
+  const detail = fineDetailAuthority.div(fineDetailAuthority.add(plasmaDetailSpineHalfResponse));
+  return {
+    continuity: spine * plasmaSpineContinuityAuthority,
+    detail: detail.mul(spine * plasmaDetailSpineLimit).toConst(),
+  };
+}
+
 /** The densities for a sheet in full presence; where it is fainter, all four shrink alike. */
 export function resolvePlasmaLayerDensities({
   layerProfiles,
@@ -95,11 +105,10 @@ export function resolvePlasmaLayerDensities({
   layerProfiles: Node<'vec4'>;
   fineDetailAuthority: Node<'float'>;
 }): PlasmaLayerDensities {
-  const spine = spineEnergyWeight / ENERGY;
-  const detail = fineDetailAuthority.div(fineDetailAuthority.add(plasmaDetailSpineHalfResponse));
+  const { continuity, detail } = resolveSpineShares(fineDetailAuthority);
   return {
-    continuitySpineDensity: layerProfiles.x.mul(spine * plasmaSpineContinuityAuthority),
-    detailSpineDensity: layerProfiles.y.mul(detail).mul(spine * plasmaDetailSpineLimit),
+    continuitySpineDensity: layerProfiles.x.mul(continuity),
+    detailSpineDensity: layerProfiles.y.mul(detail),
     coreDensity: layerProfiles.z.mul(coreEnergyWeight / ENERGY),
     sheathDensity: layerProfiles.w.mul(sheathEnergyWeight / ENERGY),
   };

@@ -44,12 +44,49 @@ export type OpticalTransfer = {
 /** This far from the sheet there is no light that a display could show. */
 const GLOW_REACH_WORLD = 0.025;
 
+/** Whether a piece holds light that reaches so far, by the sheet's distances at its ends: both 0 without any sheet. */
+export const holdsLight = (
+  before: Node<'float'>,
+  after: Node<'float'>,
+  reach: Node<'float'>,
+): Node<'bool'> => {
+  const [near, far] = [min(abs(before), abs(after)), max(abs(before), abs(after))];
+  return min(before.mul(after), near.sub(reach)).lessThan(0).and(far.greaterThan(0));
+};
+
+/**
+ * What the two spines give for each unit of their density. They may shine only so much brighter than they are dense.
+ * The limit is set by the strongest response of any view, so it doesn't change as the camera turns.
+ */
+export function resolveSpineEmission(
+  surfaceSupport: Node<'float'>,
+  materialColor: Node<'vec3'>,
+  { maximumSpineResponse }: PlasmaControls,
+) {
+  const { plasmaExtinctionCoefficient, plasmaEmissionCoefficient } = PLASMA_CALIBRATION;
+  const brightest = max(materialColor.x, max(materialColor.y, materialColor.z));
+  const allowance = surfaceSupport.div(max(brightest.mul(maximumSpineResponse), 1e-8)).toConst();
+  const emission = (own: number, limit: number) =>
+    min(allowance.mul(limit * plasmaExtinctionCoefficient), own * plasmaEmissionCoefficient);
+  return {
+    continuity: emission(
+      PLASMA_CALIBRATION.continuitySpineEmission,
+      PLASMA_CALIBRATION.plasmaContinuitySpineRadiancePerExtinctionLimit,
+    ),
+    detail: emission(
+      PLASMA_CALIBRATION.detailSpineEmission,
+      PLASMA_CALIBRATION.plasmaDetailSpineRadiancePerExtinctionLimit,
+    ),
+  };
+}
+
+/** The sound's own brightening, as a share of the base radiance. */
+export const resolveAccent = (surfaceSupport: Node<'float'>, { accentGain }: PlasmaControls) =>
+  min(surfaceSupport.mul(accentGain), 1).mul(PLASMA_CALIBRATION.accentCoefficient);
+
 /**
  * Light and extinction of the four layers. The densities are those of a sheet in full presence; the colours come
- * multiplied by the presence that it has.
- *
- * Each spine may shine only so much brighter than it is dense. The limit is set by the strongest response of any
- * view, so it doesn't change as the camera turns. The body of the sheet never comes near its own limit.
+ * multiplied by the presence that it has. Only the spines ever come near the limit of what they may shine.
  */
 export function evaluatePlasmaOpticalTransfer({
   surfaceSupport,
@@ -69,29 +106,21 @@ export function evaluatePlasmaOpticalTransfer({
   const {
     plasmaExtinctionCoefficient: extinction,
     plasmaEmissionCoefficient: emission,
-    continuitySpineEmission,
-    plasmaContinuitySpineRadiancePerExtinctionLimit: continuityLimit,
-    detailSpineEmission,
-    plasmaDetailSpineRadiancePerExtinctionLimit: detailLimit,
     coreEmission,
     sheathEmission,
     baseResponse,
     coreWhitening,
     plasmaRadianceGain,
-    accentCoefficient,
   } = PLASMA_CALIBRATION;
   const { continuitySpineDensity, detailSpineDensity, coreDensity, sheathDensity } = densities;
 
   const grazing = pow(normalDotRay.oneMinus(), controls.tangentPower).mul(controls.tangentAperture);
   const tangentResponse = min(grazing, 1).mul(controls.maximumTangentResponse).toConst();
 
-  const brightest = max(materialColor.x, max(materialColor.y, materialColor.z));
-  const allowance = surfaceSupport.div(max(brightest.mul(controls.maximumSpineResponse), 1e-8)).toConst();
-  const shine = (density: Node<'float'>, own: number, limit: number) =>
-    density.mul(min(allowance.mul(limit * extinction), own * emission));
-  const spine = shine(continuitySpineDensity, continuitySpineEmission, continuityLimit).add(
-    shine(detailSpineDensity, detailSpineEmission, detailLimit),
-  );
+  const emissions = resolveSpineEmission(surfaceSupport, materialColor, controls);
+  const spine = continuitySpineDensity
+    .mul(emissions.continuity)
+    .add(detailSpineDensity.mul(emissions.detail));
   const core = coreDensity.mul(emission * coreEmission).toConst();
   const body = sheathDensity
     .mul(emission * sheathEmission)
@@ -107,7 +136,7 @@ export function evaluatePlasmaOpticalTransfer({
   const density = continuitySpineDensity.add(detailSpineDensity).add(coreDensity).add(sheathDensity);
   return {
     baseRadiance: light.mul(controls.densityScale.mul(plasmaRadianceGain)),
-    accent: min(surfaceSupport.mul(controls.accentGain), 1).mul(accentCoefficient),
+    accent: resolveAccent(surfaceSupport, controls),
     extinction: density.mul(surfaceSupport).mul(controls.densityScale.mul(extinction)),
   };
 }
@@ -160,11 +189,10 @@ export function createPlasmaOpticalTransfer({
         look({ from, to }) {
           before.assign(after);
           after.assign(seeSheet(to));
-          const nearest = min(abs(before.x), abs(after.x));
           const reach = abs(bend(to.sub(from)))
             .add(pixelSpread.mul(to).mul(0.5))
             .add(GLOW_REACH_WORLD);
-          return min(before.x.mul(after.x), nearest.sub(reach)).lessThan(0);
+          return holdsLight(before.x, after.x, reach);
         },
 
         resolve({ from, to }) {

@@ -20,20 +20,24 @@ import {
   type VolumeShape,
 } from '#engine';
 import type { ObserverPresentation } from '../field/observerSampler';
+import { createBlockVolumeOutput } from './blockIntegrator';
 import { createPlasmaOpticalTransfer } from './cymaticPlasmaTransfer';
 import { createPlasmaControls } from './plasmaControls';
 import type { RaymarchUniforms } from './raymarchUniforms';
 import { createRaymarchVolumeOutput, VOLUME_MARGIN } from './volumeIntegrator';
 import { createVolumeView, type VolumeView } from './volumeView';
 
+/** Whether each pixel gets a ray of its own, or each block of four. */
+export type RaysFor = 'pixels' | 'blocks';
+
 /** A volume's material for one shape. Its step budget may change at any time without a new shader. */
 export class RaymarchVolumeMaterial extends NodeMaterial {
   readonly raymarchVolumeShape: VolumeShape;
   readonly stepsNode: UniformNode<'float'>;
 
-  constructor(shape: VolumeShape, steps: number) {
+  constructor(shape: VolumeShape, steps: number, raysFor: RaysFor = 'pixels') {
     super();
-    this.name = `TesselRaymarchVolume_${shape}`;
+    this.name = `TesselRaymarchVolume_${shape}_${raysFor}`;
     this.raymarchVolumeShape = shape;
     this.stepsNode = uniform(steps);
     this.side = BackSide;
@@ -55,8 +59,8 @@ export class RaymarchVolumeMaterial extends NodeMaterial {
 
 /** What a volume mesh remembers between draws, for its own switches and for diagnostics. */
 export type RaymarchVolumeRecord = {
-  readonly raymarchMaterialCache: Map<VolumeShape, RaymarchVolumeMaterial>;
-  readonly raymarchCreateMaterialVariant: (shape: VolumeShape) => RaymarchVolumeMaterial;
+  readonly raymarchMaterialCache: Map<string, RaymarchVolumeMaterial>;
+  readonly raymarchCreateMaterialVariant: (shape: VolumeShape, raysFor: RaysFor) => RaymarchVolumeMaterial;
   raymarchBoundaryMode: 'dirichlet' | 'neumann';
   raymarchVolumeShape: VolumeShape;
   raymarchCavityGeometry: CavityGeometry;
@@ -66,6 +70,8 @@ export type RaymarchVolumeRecord = {
   raymarchRequestedSteps: number;
   /** Set for draws that need only the left half, because the right one is its mirror image. */
   raymarchDrawsLeftHalf: boolean;
+  /** What rays are marched for, where nothing but the picture is wanted of them. */
+  raymarchRaysFor: RaysFor;
 };
 
 /** The cymatic volume as an object of the scene: two triangles over its place on the screen, marched through. */
@@ -115,21 +121,20 @@ export function createRaymarchVolumeMesh({
       })
     : null;
 
-  const createVariant = (shape: VolumeShape) => {
-    const material = new RaymarchVolumeMaterial(shape, normalizeRaymarchSteps(uniforms.uRaymarchSteps.value));
+  const createVariant = (shape: VolumeShape, raysFor: RaysFor) => {
+    const steps = normalizeRaymarchSteps(uniforms.uRaymarchSteps.value);
+    const material = new RaymarchVolumeMaterial(shape, steps, raysFor);
+    const march = { view, cube: shape === 'cube', radius: radiusNode, steps: material.stepsNode };
     material.vertexNode = view.cornerPosition;
-    material.outputNode = createRaymarchVolumeOutput({
-      view,
-      cube: shape === 'cube',
-      radius: radiusNode,
-      steps: material.stepsNode,
-      transfer,
-    });
+    material.outputNode =
+      fieldCache && raysFor === 'blocks'
+        ? createBlockVolumeOutput({ ...march, controls, fieldCache })
+        : createRaymarchVolumeOutput({ ...march, transfer });
     return material;
   };
 
   const shape = normalizeVolumeShape(volumeShape);
-  const material = createVariant(shape);
+  const material = createVariant(shape, 'pixels');
   const mesh = new Mesh(createRaymarchVolumeGeometry(radius, shape), material) as RaymarchVolumeMesh;
   mesh.name = 'TesselRaymarchVolume';
   mesh.frustumCulled = false;
@@ -138,7 +143,7 @@ export function createRaymarchVolumeMesh({
     controls.update();
   };
   mesh.userData = {
-    raymarchMaterialCache: new Map([[shape, material]]),
+    raymarchMaterialCache: new Map([[`${shape} pixels`, material]]),
     raymarchCreateMaterialVariant: createVariant,
     raymarchBoundaryMode: 'neumann',
     raymarchVolumeShape: shape,
@@ -148,6 +153,7 @@ export function createRaymarchVolumeMesh({
     raymarchBaseRadius: radius,
     raymarchRequestedSteps: Math.round(uniforms.uRaymarchSteps.value),
     raymarchDrawsLeftHalf: false,
+    raymarchRaysFor: 'pixels',
   };
   return mesh;
 }
@@ -156,10 +162,12 @@ export function createRaymarchVolumeMesh({
 export function getRaymarchMaterialVariant(
   mesh: RaymarchVolumeMesh,
   shape: VolumeShape = 'sphere',
+  raysFor: RaysFor = 'pixels',
 ): RaymarchVolumeMaterial {
   const { raymarchMaterialCache: cache, raymarchCreateMaterialVariant } = mesh.userData;
-  const variant = cache.get(shape) ?? raymarchCreateMaterialVariant(shape);
-  cache.set(shape, variant);
+  const key = `${shape} ${raysFor}`;
+  const variant = cache.get(key) ?? raymarchCreateMaterialVariant(shape, raysFor);
+  cache.set(key, variant);
   return variant;
 }
 

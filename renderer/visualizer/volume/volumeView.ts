@@ -18,6 +18,9 @@ export type VolumeView = {
   readonly eyeLocal: Node<'vec3'>;
   /** From the eye through the pixel, of any length. */
   readonly towardPixelLocal: Node<'vec3'>;
+  /** What a quarter of a pixel to the right, or up, adds to that. */
+  readonly quarterRight: Node<'vec3'>;
+  readonly quarterUp: Node<'vec3'>;
   /**
    * Half a pixel's width at a distance of 1. It is 0 unless the picture is drawn smaller than the screen: thin lines
    * would then fall between the rays and break into beads.
@@ -58,6 +61,8 @@ export function createVolumeView(): VolumeView {
   const rayOrigin = uniform(new Vector3());
   const rayRight = uniform(new Vector3());
   const rayUp = uniform(new Vector3());
+  const quarterRight = uniform(new Vector3());
+  const quarterUp = uniform(new Vector3());
   const bounds = uniform(new Vector4());
 
   const pixelSpread = uniform(0);
@@ -70,6 +75,8 @@ export function createVolumeView(): VolumeView {
 
   return {
     eyeLocal,
+    quarterRight,
+    quarterUp,
     pixelSpread,
     clipFromLocal,
     previousClipFromLocal,
@@ -100,6 +107,9 @@ export function createVolumeView(): VolumeView {
       ray(0, 0, rayOrigin.value);
       ray(1, 0, rayRight.value).sub(rayOrigin.value);
       ray(0, 1, rayUp.value).sub(rayOrigin.value);
+      const target = renderer.getRenderTarget() ?? drawingSize;
+      quarterRight.value.copy(rayRight.value).divideScalar(2 * target.width);
+      quarterUp.value.copy(rayUp.value).divideScalar(2 * target.height);
     },
   };
 }
