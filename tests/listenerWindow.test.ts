@@ -24,7 +24,8 @@ afterAll(async () => {
 });
 
 const seePicture = () => until('the picture shines', () => readLight(display) > 0.01);
-const seeNoPicture = () => until('the picture is gone', () => readLight(display) < 0.01);
+// The words that stand in its place may shine as well.
+const seeNoPicture = () => tessel.page.locator('canvas').waitFor({ state: 'detached' });
 const readBackend = () =>
   tessel.page.evaluate(
     () =>
