@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, linkSync, openSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { closeSync, linkSync, openSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebSocket } from 'ws';
 import { warnOnce } from '../warnOnce';
@@ -70,7 +71,8 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     });
     const link = findFile(filesFolder, name);
     if (!link) throw new Error('The page has no place for pictures.');
-    rmSync(link);
+    // Windows waits with it until the browser has closed the file, a moment after the page has.
+    await rm(link, { recursive: true, maxRetries: 10, retryDelay: 10 });
     linkSync(path, link);
     links.push(link);
     return name;
