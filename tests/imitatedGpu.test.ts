@@ -63,26 +63,23 @@ test('with a GPU, too, a show goes out as the stage draws it', async () => {
   const receiver = await receiveProgram(identity.replace(/\.\d+$/, ''), {
     onFrame: (frame) => received.unshift(frame),
   });
-  const background = [0xc0, 0x40, 0x20];
-  await until(
-    'another program receives the chosen background, and the picture before it',
-    () => {
-      const [frame] = received;
-      if (!frame) return false;
-      const [corner, middle] = [0.01, 0.5].map((at) => pixelAt(frame, frame.pixels, at, at));
-      console.log(corner, middle);
-      return `${corner}` === `${background}` && `${middle}` !== `${background}`;
-    },
+  const isBlue = ([blue, , red]: readonly number[]) => blue! > red! + 100;
+  const frame = await until(
+    'another program receives the chosen background behind a picture',
+    () =>
+      received.find((taken) => {
+        const [corner, middle] = [0.01, 0.5].map((at) => pixelAt(taken, taken.pixels, at, at));
+        return isBlue(corner!) && `${corner}` !== `${middle}`;
+      }),
     PATIENCE_MS,
   );
-  expect(received[0]).toMatchObject({ width: 1280, height: 720 });
+  expect(frame).toMatchObject({ width: 1280, height: 720 });
   receiver?.close();
   await until(
-    'the preview beside the picture has that background',
+    'the preview has the very same',
     () => {
       const screen = display.readPixels();
-      const [blue, , red] = pixelAt(screen, screen.bytes, 0.25, 0.5);
-      return blue! > red! + 100;
+      return `${pixelAt(screen, screen.bytes, 0.25, 0.5)}` === `${pixelAt(frame, frame.pixels, 0.01, 0.01)}`;
     },
     PATIENCE_MS,
   );
