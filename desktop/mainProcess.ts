@@ -233,7 +233,12 @@ async function disposeAppRuntime() {
   await devPerfProbe?.dispose();
   // The sound of other programs ends first and alone, then the program output and updates together; each may take a moment.
   await audioCapture?.dispose();
-  await Promise.allSettled([programOutput?.dispose(), updates?.dispose(), parameterAutomation?.dispose()]);
+  await Promise.allSettled([
+    programOutput?.dispose(),
+    updates?.dispose(),
+    parameterAutomation?.dispose(),
+    crashReporting.flush(),
+  ]);
   // What only listens to the desktop ends last.
   singleInstance.dispose();
 }

@@ -13,7 +13,7 @@ import { sanitizeCrashReportEvent } from './redactValue';
 
 /** An event belongs to a report that somebody writes within this time. */
 const RECENT_MS = 300_000;
-/** How long a process that ends with an error may take to tell of it. */
+/** How long a process that ends may take to tell of an error. */
 const LAST_WORDS_MS = 2000;
 
 /** Tells the build's server of errors in this process, and in the pages and processes that it opened. */
@@ -23,6 +23,8 @@ export interface DesktopCrashReporting {
   getRecentEvent(): RecentCrashReportEvent | null;
   /** Hears the pages that the host admits. */
   servePages(host: ChannelRegistry): void;
+  /** Settles when all that was told is sent, or after a moment. */
+  flush(): Promise<void>;
 }
 
 export interface DesktopCrashReportingOptions {
@@ -42,7 +44,8 @@ export function installDesktopCrashReporting({
 }: DesktopCrashReportingOptions): DesktopCrashReporting {
   const config = resolveDesktopPublicConfig({ isPackaged: app.isPackaged, appVersion: app.getVersion() });
   const { crashReportEndpoint: endpoint, crashReportEnvironment: environment } = config;
-  if (!endpoint) return { getStatus: () => 'disabled', getRecentEvent: () => null, servePages() {} };
+  if (!endpoint)
+    return { getStatus: () => 'disabled', getRecentEvent: () => null, servePages() {}, async flush() {} };
 
   let status: CrashReportStatus = 'initialized';
   let recent: RecentCrashReportEvent | null = null;
@@ -71,12 +74,16 @@ export function installDesktopCrashReporting({
     if (ready) tell(ready);
     return ready;
   };
+  async function flush() {
+    const ready = await report(() => {});
+    await ready?.flush(LAST_WORDS_MS);
+  }
 
   process.on('unhandledRejection', (reason) => report((ready) => ready.captureException(reason)));
   // Whoever listens has to end the process as well.
   process.on('uncaughtException', async (error) => {
-    const ready = await report((ready) => ready.captureException(error));
-    await ready?.flush(LAST_WORDS_MS);
+    await report((ready) => ready.captureException(error));
+    await flush();
     process.exit(1);
   });
   app.on('child-process-gone', ({ type, reason, exitCode, serviceName }) => {
@@ -91,6 +98,7 @@ export function installDesktopCrashReporting({
   });
 
   return {
+    flush,
     getStatus: () => status,
     getRecentEvent: () => (recent && Date.now() - recent.capturedAt <= RECENT_MS ? recent : null),
     servePages(host) {
