@@ -29,7 +29,7 @@ const WEB_ADDRESS = /https?:\/\/[^\s"'<>]+/gi;
 
 /** What lies below them may tell who somebody is, and what they play. */
 const PRIVATE_FOLDERS = 'Users|Volumes|private|tmp|var|Applications|home|root|run/media|media|mnt';
-const UNIX_WORD = String.raw`(?:/(?:${PRIVATE_FOLDERS})/[^\s"'<>),]+)+`;
+const UNIX_PATH_TO_BLANK = String.raw`(?:/(?:${PRIVATE_FOLDERS})/[^\s"'<>),]+)+`;
 
 /**
  * Names may hold blanks, and then only what follows tells whether a path goes on: a capital right after somebody's
@@ -37,7 +37,7 @@ const UNIX_WORD = String.raw`(?:/(?:${PRIVATE_FOLDERS})/[^\s"'<>),]+)+`;
  */
 const UNIX_PATH = new RegExp(
   [
-    UNIX_WORD,
+    UNIX_PATH_TO_BLANK,
     String.raw`(?:(?<=/(?:Users|home)/[^\s/]+)(?: \p{Lu}[^\s"'<>),]*)+)?`,
     String.raw`(?:(?: [^\s"<>/:]+){1,6}/[^\s"'<>),]*)*`,
     String.raw`(?:(?<!\.\w{1,5})(?: [^\s"'<>/:]+){0,6}? [^\s"'<>/:]*\.\w{1,5}\b)?`,
@@ -50,7 +50,7 @@ const WINDOWS_PATH = /[A-Za-z]:\\(?:[^\\/:*?"<>|\r\n]*\\)*[^\\/:*?"<>|\r\n]*/g;
 const WRITTEN_PATH = new RegExp(
   [
     String.raw`/(?:Users|home)/[^\s/]+(?: \p{Lu}[^\s/]*)+/[^\s"'<>),]*`,
-    UNIX_WORD,
+    UNIX_PATH_TO_BLANK,
     String.raw`[A-Za-z]:\\(?:[^\\/:*?"<>|\r\n]*\\)*[^\s\\/:*?"<>|]*`,
   ].join('|'),
   'gu',
