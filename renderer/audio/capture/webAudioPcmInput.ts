@@ -95,7 +95,8 @@ export function openWebAudioPcmInput({
       if (endTime === undefined || endTime === null) return { boundary };
       return {
         boundary,
-        endBoundary: scheduledFrame(Math.max(frame, Math.ceil(endTime * context.sampleRate))),
+        // A whole frame comes back from seconds as a trace more than itself.
+        endBoundary: scheduledFrame(Math.max(frame, Math.ceil(endTime * context.sampleRate - 1e-3))),
       };
     },
     start(boundary) {

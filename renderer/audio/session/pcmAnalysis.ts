@@ -35,16 +35,20 @@ export interface OutsideCapture {
 export interface PlaybackStart {
   pending: boolean;
   readonly element: HTMLMediaElement | null;
-  /** When its analysis was last begun anew, in the context's time. */
-  recoveredAtSeconds: number | null;
 }
 
 /**
  * On an overloaded machine the analysis doesn't begin in time, or the audio thread skips frames, or gets its
- * buffers back too late. What is still to sound can be analysed all the same.
+ * buffers or its commands too late. What is still to sound can be analysed all the same.
  */
-const RECOVERABLE_FAILURES = ['worker-startup-timeout', 'context-frame-gap', 'pool-exhausted'];
-const RECOVERY_INTERVAL_SECONDS = 5;
+const RECOVERABLE_FAILURES = [
+  'worker-startup-timeout',
+  'context-frame-gap',
+  'pool-exhausted',
+  'late-start',
+  'late-or-invalid-command',
+];
+const RECOVERY_INTERVAL_MS = 5000;
 
 /** Where no sound waits for the analysis, its start can leave an overloaded machine more time. */
 export const UNHURRIED_FRAMES = 2048;
@@ -69,7 +73,7 @@ export function createPcmAnalysis({
   let consumer: PcmAnalysisConsumer | null = null;
   let bus: GainNode | null = null;
   let keepAlive: ConstantSourceNode | null = null;
-  let captureRecoveredAtMs = Number.NEGATIVE_INFINITY;
+  let recoveredAtMs = Number.NEGATIVE_INFINITY;
 
   function ensureBus(): GainNode {
     const context = output.ensureContext();
@@ -155,59 +159,19 @@ export function createPcmAnalysis({
     return unchanged ? asking.begin() !== false : false;
   }
 
-  /** Goes on with a running capture, which has no end to be planned, after its tap has failed. */
-  async function recoverCapture(reason: string): Promise<boolean> {
-    const asked = consumer;
-    const { captureStream } = readActive();
-    if (!asked || !captureStream || !RECOVERABLE_FAILURES.includes(reason)) return false;
-    const restMs = captureRecoveredAtMs + RECOVERY_INTERVAL_SECONDS * 1000 - performance.now();
-    if (restMs > 0) await new Promise((resolve) => setTimeout(resolve, restMs));
-    if (readActive().captureStream !== captureStream) return false;
-    captureRecoveredAtMs = performance.now();
-    return reconnect(asked).catch(() => false);
-  }
-
   /** Analyses what is still to sound after its tap has failed; the sound itself is never touched. */
   async function recover(reason: string): Promise<boolean> {
-    if (source.read().kind === 'live') return recoverCapture(reason);
-    const start = readPlaybackStart();
-    const context = output.readContext();
     const asked = consumer;
-    const { bufferSource } = readActive();
-    const recoverable =
-      RECOVERABLE_FAILURES.includes(reason) &&
-      asked &&
-      start &&
-      !start.pending &&
-      bufferSource &&
-      context?.state === 'running';
-    if (!recoverable) return false;
+    const start = readPlaybackStart();
+    const audio = readActive();
+    const isSounding = audio.bufferSource || audio.isStreamPlaying || audio.captureStream;
+    if (!asked || !isSounding || start?.pending || !RECOVERABLE_FAILURES.includes(reason)) return false;
     // A machine that has just failed needs rest more than another worker.
-    const { recoveredAtSeconds } = start;
-    if (recoveredAtSeconds !== null) {
-      const restSeconds = recoveredAtSeconds + RECOVERY_INTERVAL_SECONDS - context.currentTime;
-      await new Promise((resolve) => setTimeout(resolve, restSeconds * 1000));
-      if (readPlaybackStart() !== start) return false;
-    }
-    start.recoveredAtSeconds = context.currentTime;
-    try {
-      if (!(await asked.prepare(readSource()))) return false;
-      const now = readActive();
-      const unchanged =
-        readPlaybackStart() === start &&
-        now.bufferSource === bufferSource &&
-        consumer === asked &&
-        output.readContext() === context &&
-        output.isRunning();
-      if (!unchanged) return false;
-      const startFrame = nextWebAudioPcmFrame(context);
-      const endFrame = Math.round((now.bufferEndTime ?? 0) * context.sampleRate);
-      if (!Number.isSafeInteger(endFrame) || endFrame <= startFrame) return false;
-      const plan = { boundary: scheduledFrame(startFrame), endBoundary: scheduledFrame(endFrame) };
-      return asked.begin(plan) !== false;
-    } catch {
-      return false;
-    }
+    const restMs = recoveredAtMs + RECOVERY_INTERVAL_MS - performance.now();
+    if (restMs > 0) await new Promise((resolve) => setTimeout(resolve, restMs));
+    if (readPlaybackStart() !== start || !isSameAudio(audio, readActive())) return false;
+    recoveredAtMs = performance.now();
+    return reconnect(asked).catch(() => false);
   }
 
   return {

@@ -74,7 +74,7 @@ export function createPlaybackTimeline({
 
     /** A start counts as long as no other request has taken its place. */
     beginStart(element: HTMLMediaElement | null = null): PlaybackStart {
-      start = { pending: true, element, recoveredAtSeconds: null };
+      start = { pending: true, element };
       return start;
     },
     cancelStart(): void {

@@ -81,6 +81,8 @@ export function createStreamPlayback({
         return false;
       }
       timeline.reportStart(output.readTime(), timeline.clampTime(element.currentTime));
+      request.pending = false;
+      if (analysis.readConsumer()?.hasStarted() === false) void analysis.recover('worker-startup-timeout');
       return true;
     } catch (error) {
       if (isOvertaken()) return false;
@@ -126,7 +128,8 @@ export function createStreamPlayback({
       onMoved();
       if (!isPlaying()) return;
       if (analysis.readConsumer()) await analysis.prepare();
-      analysis.begin(UNHURRIED_FRAMES);
+      // Meanwhile it may have been paused, or moved once more.
+      if (isPlaying() && timeline.readOffset() === target) analysis.begin(UNHURRIED_FRAMES);
     },
   };
 }
