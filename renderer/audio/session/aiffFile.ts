@@ -7,16 +7,25 @@ const ENCODINGS: Readonly<Record<string, { readonly isFloat: boolean; readonly i
   sowt: { isFloat: false, isSwapped: false },
   fl32: { isFloat: true, isSwapped: true },
   FL32: { isFloat: true, isSwapped: true },
-  fl64: { isFloat: true, isSwapped: true },
 };
 const WAVE_HEADER_BYTES = 44;
+const LARGEST_SAMPLE_BITS = 32;
+/** A file has a handful; one that never comes to its sound is damaged. */
+const CHUNKS_LIMIT = 1000;
+/** So much is turned around at once, while the picture goes on moving. */
+const PIECE_FRAMES = 2 ** 18;
 
 const readText = (view: DataView, at: number) =>
   String.fromCharCode(...[0, 1, 2, 3].map((index) => view.getUint8(at + index)));
 
-export function isAiffFile(bytes: ArrayBuffer): boolean {
-  const view = new DataView(bytes);
-  return view.byteLength > 12 && readText(view, 0) === 'FORM' && ['AIFF', 'AIFC'].includes(readText(view, 8));
+const readView = async (file: Blob, from: number, to: number) =>
+  new DataView(await file.slice(from, to).arrayBuffer());
+
+async function isAiffFile(file: Blob): Promise<boolean> {
+  const view = await readView(file, 0, 12);
+  return (
+    view.byteLength === 12 && readText(view, 0) === 'FORM' && ['AIFF', 'AIFC'].includes(readText(view, 8))
+  );
 }
 
 /** An extended float: a sign, 15 bits of exponent, and 64 bits of which the first is the one before the point. */
@@ -25,58 +34,84 @@ function readSampleRate(view: DataView, at: number): number {
   return view.getUint32(at + 2) * 2 ** (exponent - 31) + view.getUint32(at + 6) * 2 ** (exponent - 63);
 }
 
-/** The same sound as a WAV file, which every browser decodes. */
-export function convertAiffToWave(bytes: ArrayBuffer): ArrayBuffer {
-  const view = new DataView(bytes);
-  const chunks = new Map<string, { at: number; length: number }>();
-  for (let at = 12; at + 8 <= view.byteLength; ) {
-    const length = view.getUint32(at + 4);
-    chunks.set(readText(view, at), { at: at + 8, length: Math.min(length, view.byteLength - at - 8) });
+/** Where the parts of the file lie, by their names. */
+async function findChunks(file: Blob) {
+  const chunks = new Map<string, { readonly at: number; readonly length: number }>();
+  let at = 12;
+  for (let count = 0; count < CHUNKS_LIMIT && at + 8 <= file.size; count++) {
+    const view = await readView(file, at, at + 8);
+    const length = view.getUint32(4);
+    chunks.set(readText(view, 0), { at: at + 8, length: Math.min(length, file.size - at - 8) });
     at += 8 + length + (length % 2);
   }
-  const common = chunks.get('COMM');
-  const sound = chunks.get('SSND');
-  const name = common && common.length >= 22 ? readText(view, common.at + 18) : 'NONE';
-  const encoding = ENCODINGS[name];
-  if (!common || common.length < 18 || !sound || sound.length < 8 || !encoding)
-    throw new Error('This AIFF file holds no sound that can be decoded');
+  return chunks;
+}
 
-  const channels = view.getUint16(common.at);
-  const bits = view.getUint16(common.at + 6);
-  if (bits < 1 || bits > 64) throw new Error('This AIFF file has no samples of a size that exists');
-  const sampleRate = Math.round(readSampleRate(view, common.at + 8));
-  const sampleBytes = Math.ceil(bits / 8);
-  const frameBytes = channels * sampleBytes;
-  const start = sound.at + 8 + view.getUint32(sound.at);
-  const available = Math.max(0, sound.at + sound.length - start);
-  const length = Math.min(view.getUint32(common.at + 2) * frameBytes, available);
-
-  const wave = new Uint8Array(WAVE_HEADER_BYTES + length);
-  const header = new DataView(wave.buffer);
+function writeWaveHeader(format: {
+  readonly isFloat: boolean;
+  readonly channels: number;
+  readonly sampleRate: number;
+  readonly sampleBytes: number;
+  readonly length: number;
+}): ArrayBuffer {
+  const { isFloat, channels, sampleRate, sampleBytes, length } = format;
+  const header = new DataView(new ArrayBuffer(WAVE_HEADER_BYTES));
   const write = (at: number, text: string) =>
-    wave.set(
-      [...text].map((letter) => letter.charCodeAt(0)),
-      at,
-    );
+    [...text].forEach((letter, index) => void header.setUint8(at + index, letter.charCodeAt(0)));
   write(0, 'RIFF');
-  header.setUint32(4, wave.length - 8, true);
+  header.setUint32(4, WAVE_HEADER_BYTES - 8 + length, true);
   write(8, 'WAVEfmt ');
   header.setUint32(16, 16, true);
-  header.setUint16(20, encoding.isFloat ? 3 : 1, true);
+  header.setUint16(20, isFloat ? 3 : 1, true);
   header.setUint16(22, channels, true);
   header.setUint32(24, sampleRate, true);
-  header.setUint32(28, sampleRate * frameBytes, true);
-  header.setUint16(32, frameBytes, true);
+  header.setUint32(28, sampleRate * channels * sampleBytes, true);
+  header.setUint16(32, channels * sampleBytes, true);
   header.setUint16(34, sampleBytes * 8, true);
   write(36, 'data');
   header.setUint32(40, length, true);
+  return header.buffer;
+}
 
-  const samples = wave.subarray(WAVE_HEADER_BYTES);
-  samples.set(new Uint8Array(bytes, start, length));
-  if (encoding.isSwapped)
-    for (let at = 0; at + sampleBytes <= length; at += sampleBytes)
-      samples.subarray(at, at + sampleBytes).reverse();
-  // A WAV file has no sign in samples of one byte.
-  if (sampleBytes === 1) for (let at = 0; at < length; at++) samples[at]! ^= 0x80;
-  return wave.buffer;
+function reverseEach(sampleBytes: number, samples: Uint8Array): void {
+  for (let start = 0; start + sampleBytes <= samples.length; start += sampleBytes)
+    for (let low = start, high = start + sampleBytes - 1; low < high; low++, high--) {
+      const byte = samples[low]!;
+      samples[low] = samples[high]!;
+      samples[high] = byte;
+    }
+}
+
+/** The same sound as a WAV file, which every browser plays; null when there is none in it. */
+export async function convertAiffToWave(file: Blob): Promise<Blob | null> {
+  if (!(await isAiffFile(file))) return null;
+  const chunks = await findChunks(file);
+  const [common, sound] = [chunks.get('COMM'), chunks.get('SSND')];
+  if (!common || common.length < 18 || !sound || sound.length < 8) return null;
+  const format = await readView(file, common.at, common.at + common.length);
+  const encoding = ENCODINGS[common.length >= 22 ? readText(format, 18) : 'NONE'];
+  const channels = format.getUint16(0);
+  const bits = format.getUint16(6);
+  if (!encoding || channels === 0 || bits === 0 || bits > LARGEST_SAMPLE_BITS) return null;
+
+  const sampleBytes = Math.ceil(bits / 8);
+  const frameBytes = channels * sampleBytes;
+  const start = sound.at + 8 + (await readView(file, sound.at, sound.at + 4)).getUint32(0);
+  const available = Math.max(0, sound.at + sound.length - start);
+  const length = Math.min(format.getUint32(2) * frameBytes, available);
+  const sampleRate = Math.round(readSampleRate(format, 8));
+  const parts: BlobPart[] = [
+    writeWaveHeader({ isFloat: encoding.isFloat, channels, sampleRate, sampleBytes, length }),
+  ];
+  const pieceBytes = PIECE_FRAMES * frameBytes;
+  for (let at = 0; at < length; at += pieceBytes) {
+    const piece = file.slice(start + at, start + Math.min(at + pieceBytes, length));
+    const samples = new Uint8Array(await piece.arrayBuffer());
+    if (encoding.isSwapped) reverseEach(sampleBytes, samples);
+    // A WAV file has no sign in samples of one byte.
+    if (sampleBytes === 1) for (let index = 0; index < samples.length; index++) samples[index]! ^= 0x80;
+    // The browser may keep it on the disk, as the page could not.
+    parts.push(new Blob([samples]));
+  }
+  return new Blob(parts);
 }

@@ -188,13 +188,15 @@ describe('at 48000 Hz', () => {
     expect(heard.some((sample) => sample > 0.9)).toBe(true);
   });
 
-  test('more than two channels play, but are not analysed', async () => {
+  test('of the six channels of a film, the two that are heard are analysed', async () => {
     const { session, analysis, device } = check;
-    await loadNoise(48000, 0.2, 6);
+    const [left, , centre, , rear] = await loadNoise(48000, 0.2, 6);
     expect(await session.playPauseAudio()).toBe(true);
-    await waitFor(() => phase() === 'ended');
-    expect(analysis.events.at(-1)).toMatchObject({ type: 'fault', reason: 'channel-layout' });
-    expect((await device.read()).channels[0]!.some((sample) => sample !== 0)).toBe(true);
+    await waitFor(() => analysis.events.at(-1)?.type === 'ended');
+    const analysed = await analysis.read();
+    expect(findDifferences(analysed, await device.read())).toEqual([]);
+    const [mixed] = joinBlocks(analysed);
+    expect(mixed![100]).toBeCloseTo(left![100]! + Math.SQRT1_2 * (centre![100]! + rear![100]!));
   });
 
   test('while the page is busy, the audio thread misses nothing', async () => {

@@ -34,6 +34,10 @@ export function createFilePlayback({
 
   const decoder = createSoundDecoder({
     readSampleRate: () => output.ensureContext().sampleRate,
+    readLoadedBytes() {
+      const loaded = buffers.read();
+      return loaded ? loaded.length * loaded.numberOfChannels * Float32Array.BYTES_PER_ELEMENT : 0;
+    },
     decode: (bytes) => output.ensureContext().decodeAudioData(bytes),
   });
 

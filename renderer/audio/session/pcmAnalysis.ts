@@ -78,7 +78,8 @@ export function createPcmAnalysis({
   function ensureBus(): GainNode {
     const context = output.ensureContext();
     if (!bus) {
-      bus = new GainNode(context, { channelCountMode: 'max', channelInterpretation: 'discrete' });
+      // The analysis hears two channels, mixed from more as they are for the speakers.
+      bus = new GainNode(context, { channelCount: 2, channelCountMode: 'clamped-max' });
       // The platform stops feeding a tap whose sources are all silent yet, which looks like a missing input.
       keepAlive = new ConstantSourceNode(context, { offset: 0 });
       keepAlive.connect(bus);

@@ -14,7 +14,10 @@ function openDecoder() {
     decoding -= 1;
     return buffer;
   });
-  return { decode, decoder: createSoundDecoder({ readSampleRate: () => 48000, decode }) };
+  return {
+    decode,
+    decoder: createSoundDecoder({ readSampleRate: () => 48000, readLoadedBytes: () => 0, decode }),
+  };
 }
 
 /** Two channels of 16-bit samples, high byte first, at 48000 Hz. */

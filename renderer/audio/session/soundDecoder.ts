@@ -1,34 +1,66 @@
-import { convertAiffToWave, isAiffFile } from './aiffFile';
-import { normalizeDuration } from './timingClock';
+import { convertAiffToWave } from './aiffFile';
 
 /** A file that can be played: decoded whole, or, when it is too long for that, read while it plays. */
 export type PlayableSound =
   | { readonly buffer: AudioBuffer; readonly element: null }
   | { readonly buffer: null; readonly element: HTMLMediaElement };
 
-/** A file up to this size decodes into what every machine has room for, however strongly it is compressed. */
-const HARMLESS_FILE_BYTES = 2 ** 20;
-const CHANNELS = 2;
+/** As many as a film's sound has: how many it really are is known only once they are decoded. */
+const MOST_CHANNELS = 6;
 /** Decoding holds the sound several times over for a moment. */
 const MEMORY_SHARE = 1 / 4;
 /** More is of no use: the platform doesn't decode what would fill it. */
 const USUAL_MEMORY_GIB = 8;
+/** Later than any end. */
+const NEVER_SECONDS = 1e9;
+/** A file may be longer than it says by what its last packet holds. */
+const LENGTH_TOLERANCE_SECONDS = 1;
 
 function readMemoryBudgetBytes(): number {
   const { deviceMemory = USUAL_MEMORY_GIB } = navigator as Navigator & { deviceMemory?: number };
   return Math.min(deviceMemory, USUAL_MEMORY_GIB) * 2 ** 30 * MEMORY_SHARE;
 }
 
-/** The file's sound as the platform reads it from its head; null when that can't. */
-async function openElement(address: string): Promise<HTMLMediaElement | null> {
-  const element = new Audio();
-  element.preload = 'metadata';
+/** Resolves with whether the element could do it. */
+async function ask(
+  element: HTMLMediaElement,
+  outcome: 'loadedmetadata' | 'seeked',
+  request: () => void,
+): Promise<boolean> {
   return new Promise((resolve) => {
-    element.onloadedmetadata = () => resolve(element);
-    element.onerror = () => resolve(null);
-    element.src = address;
+    element.addEventListener(outcome, () => resolve(true), { once: true });
+    element.addEventListener('error', () => resolve(false), { once: true });
+    request();
   });
 }
+
+/**
+ * How long the file really is. Some don't say it and some lie, but the platform tells once it stands at their end;
+ * behind an end that is none it finds ever more.
+ */
+async function measureSeconds(element: HTMLMediaElement): Promise<number> {
+  const announced = element.duration;
+  await ask(element, 'seeked', () => {
+    element.currentTime = Math.min(announced, NEVER_SECONDS);
+  });
+  return element.duration > announced + LENGTH_TOLERANCE_SECONDS
+    ? Number.POSITIVE_INFINITY
+    : element.duration;
+}
+
+/** Back to the beginning, also when it could not be read to its end. */
+async function rewind(element: HTMLMediaElement): Promise<void> {
+  if (element.error) await ask(element, 'loadedmetadata', () => element.load());
+  else element.currentTime = 0;
+}
+
+function closeElement(element: HTMLMediaElement): void {
+  element.removeAttribute('src');
+  element.load();
+}
+
+/** The files that were made for an element alone go with it. */
+const ownAddresses = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address));
 
 /**
  * Turns files into sound, one after the other: two that decode at once may need more memory than a page has. The file
@@ -36,9 +68,12 @@ async function openElement(address: string): Promise<HTMLMediaElement | null> {
  */
 export function createSoundDecoder({
   readSampleRate,
+  readLoadedBytes,
   decode,
 }: {
   readonly readSampleRate: () => number;
+  /** What the decoded file takes that is still played while the next one is opened. */
+  readonly readLoadedBytes: () => number;
   readonly decode: (bytes: ArrayBuffer) => Promise<AudioBuffer>;
 }) {
   /** The file that is decoded ahead, until a load takes it or another one is prepared. */
@@ -53,22 +88,41 @@ export function createSoundDecoder({
   async function open(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`Failed to load audio: ${response.status}`);
+    const element = new Audio();
+    element.preload = 'metadata';
+    const isReadable = await ask(element, 'loadedmetadata', () => {
+      element.src = address;
+    });
+    if (!isReadable) return isWanted() ? openConverted(await response.blob(), isWanted) : null;
+
     // Looked at before it is read: a page can't hold a mix of some gigabytes.
-    const fileBytes = Number(response.headers.get('content-length'));
-    if (fileBytes > HARMLESS_FILE_BYTES) {
-      const element = await openElement(address);
-      const seconds = normalizeDuration(element?.duration);
-      const decodedBytes = seconds * readSampleRate() * CHANNELS * Float32Array.BYTES_PER_ELEMENT;
-      if (element && fileBytes + decodedBytes > readMemoryBudgetBytes()) {
-        await response.body?.cancel();
-        return { buffer: null, element };
-      }
-      element?.removeAttribute('src');
+    const seconds = await measureSeconds(element);
+    const decodedBytes = seconds * readSampleRate() * MOST_CHANNELS * Float32Array.BYTES_PER_ELEMENT;
+    const neededBytes = Number(response.headers.get('content-length')) + decodedBytes;
+    if (readLoadedBytes() + neededBytes > readMemoryBudgetBytes()) {
+      await response.body?.cancel();
+      await rewind(element);
+      return { buffer: null, element };
     }
+    closeElement(element);
     if (!isWanted()) return null;
     const bytes = await response.arrayBuffer();
-    if (!isWanted()) return null;
-    return { buffer: await decode(isAiffFile(bytes) ? convertAiffToWave(bytes) : bytes), element: null };
+    return isWanted() ? { buffer: await decode(bytes), element: null } : null;
+  }
+
+  /** Opens a file of the one kind that people have and the platform doesn't read. */
+  async function openConverted(file: Blob, isWanted: () => boolean): Promise<PlayableSound | null> {
+    const wave = await convertAiffToWave(file);
+    if (!wave) throw new Error('Unable to decode audio data');
+    const address = URL.createObjectURL(wave);
+    let sound: PlayableSound | null = null;
+    try {
+      sound = await open(address, isWanted);
+      return sound;
+    } finally {
+      if (sound?.element) ownAddresses.register(sound.element, address);
+      else URL.revokeObjectURL(address);
+    }
   }
 
   function enqueue(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {

@@ -19,6 +19,7 @@ export function createStreamBinding({
 
   function release(): void {
     element?.removeEventListener('ended', handleEnded);
+    element?.removeEventListener('error', handleEnded);
     element?.removeEventListener('durationchange', handleDurationChange);
     disconnectNode(node);
     element = null;
@@ -38,6 +39,8 @@ export function createStreamBinding({
       for (const target of targets) node.connect(target);
       element = next;
       next.addEventListener('ended', handleEnded);
+      // What is damaged from here on ends here.
+      next.addEventListener('error', handleEnded);
       next.addEventListener('durationchange', handleDurationChange);
     },
   };

@@ -43,11 +43,13 @@ export function createStreamPlayback({
       targets: [output.ensureGain(), analysis.ensureBus()],
     }),
     onEnded(element) {
-      if (loaded?.element !== element) return;
+      // One that breaks while it rests says so when it is to play.
+      if (loaded?.element !== element || (element.paused && !element.ended)) return;
       analysis.readConsumer()?.end();
       const endTime = normalizeDuration(element.duration);
       element.pause();
-      setElementTime(element, 0);
+      if (element.error) element.load();
+      else setElementTime(element, 0);
       timeline.reposition();
       timeline.finish('natural', endTime, { playbackSessionId: recorder.readSessionId() });
       timeline.reportEnd();
