@@ -381,8 +381,8 @@ describe('an application', () => {
     category: 'app' as const,
     runningOutput: true,
   });
-  const choose = (applicationToken: string) =>
-    now().startLiveInput({ type: 'application', applicationToken, label: '' });
+  const choose = (applicationToken: string, label = '') =>
+    now().startLiveInput({ type: 'application', applicationToken, label });
 
   test('that quit is found again under its new token, and is never mistaken for another', async () => {
     let applications = [application('1', 'Player'), application('2', 'Radio')];
@@ -394,8 +394,9 @@ describe('an application', () => {
     expect(now()).toMatchObject({ liveInputErrorCode: 'capture-unavailable', selectedLiveDeviceLabel: '' });
 
     applications = [application('3', 'Player')];
-    await choose('2');
-    expect(now().liveInputErrorCode).toBe('source-changed');
+    const { liveInputUiState, liveInputErrorCode } = now();
+    expect(await choose('2', 'Radio')).toBe(false);
+    expect(now()).toMatchObject({ absentProgram: 'Radio', liveInputUiState, liveInputErrorCode });
     expect(start).toHaveBeenCalledOnce();
     await now().refreshNativeSources();
     applications = [application('4', 'Player')];

@@ -76,6 +76,8 @@ export interface AudioRuntime {
   readonly nativeSources: CaptureSourceList;
   /** Why the stored system or application source can't be used, in words for people. */
   readonly nativeSelectionIssue: string | null;
+  /** The name of a program that was chosen but isn't running, until people have read it. */
+  readonly absentProgram: string | null;
   /** The system or application source in use. */
   readonly liveInputSelection: NativeLiveInputSelection | null;
   readonly liveInputWaiting: boolean;
@@ -97,6 +99,7 @@ export interface AudioRuntime {
   undoSourceChange(): Promise<boolean>;
   dismissSourceUndo(): void;
   dismissUnplayableFiles(): void;
+  dismissAbsentProgram(): void;
 
   readonly isLiveInputActive: boolean;
   readonly liveInputUiState: LiveInputUiState;

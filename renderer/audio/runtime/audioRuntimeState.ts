@@ -38,7 +38,6 @@ export interface AudioRuntimeState {
   readonly sourceUndo: SourceUndo | null;
 
   readonly fileName: string;
-  /** The name of the last file that couldn't be played, until people have read it. */
   readonly unplayableFiles: readonly string[];
   readonly recentUploads: readonly LocalFileEntry[];
   readonly currentLoadedLocalFile: LocalFileEntry | null;
@@ -59,6 +58,7 @@ export interface AudioRuntimeState {
 
   readonly nativeSources: CaptureSourceList;
   readonly nativeSelectionIssue: string | null;
+  readonly absentProgram: string | null;
   readonly liveInputSelection: NativeLiveInputSelection | null;
   readonly liveInputWaiting: boolean;
   readonly liveInputPermissionState: MicPermissionState;
@@ -105,6 +105,7 @@ export function createAudioRuntimeState(
     deviceKindRevision: 0,
     nativeSources: { available: false, applications: [], reason: null },
     nativeSelectionIssue: null,
+    absentProgram: null,
     liveInputSelection: null,
     liveInputWaiting: false,
     liveInputPermissionState: platform === 'desktop' ? 'granted' : 'unknown',

@@ -45,6 +45,7 @@ export function createLiveInputActions({
 
   function beginAction(): void {
     core.supersedeLoads();
+    core.update({ absentProgram: null });
     scrubbing.end();
   }
 
@@ -128,7 +129,8 @@ export function createLiveInputActions({
     // A device or a file that was chosen meanwhile is what people want now.
     if (asked !== requests || generation !== core.readLoadGeneration()) return false;
     if (!selection || !nativeSources.selectNativeInput(selection)) {
-      applyUiState('error', 'source-changed');
+      // Whatever is heard goes on.
+      core.update({ absentProgram: given.label });
       return false;
     }
     beginAction();
@@ -301,6 +303,7 @@ export function createLiveInputActions({
       handleLiveInputAction,
       handleSourceChange,
       setSelectedSystemDevice,
+      dismissAbsentProgram: () => core.update({ absentProgram: null }),
     },
   };
 }

@@ -13,7 +13,7 @@ const LARGEST_SAMPLE_BITS = 32;
 /** A file has a handful; one that never comes to its sound is damaged. */
 const CHUNKS_LIMIT = 1000;
 /** So much is turned around at once, while the picture goes on moving. */
-const PIECE_FRAMES = 2 ** 18;
+const PIECE_BYTES = 2 ** 22;
 
 const readText = (view: DataView, at: number) =>
   String.fromCharCode(...[0, 1, 2, 3].map((index) => view.getUint8(at + index)));
@@ -88,8 +88,8 @@ export async function convertAiffToWave(file: Blob): Promise<Blob | null> {
   const chunks = await findChunks(file);
   const [common, sound] = [chunks.get('COMM'), chunks.get('SSND')];
   if (!common || common.length < 18 || !sound || sound.length < 8) return null;
-  const format = await readView(file, common.at, common.at + common.length);
-  const encoding = ENCODINGS[common.length >= 22 ? readText(format, 18) : 'NONE'];
+  const format = await readView(file, common.at, common.at + Math.min(common.length, 22));
+  const encoding = ENCODINGS[format.byteLength === 22 ? readText(format, 18) : 'NONE'];
   const channels = format.getUint16(0);
   const bits = format.getUint16(6);
   if (!encoding || channels === 0 || bits === 0 || bits > LARGEST_SAMPLE_BITS) return null;
@@ -103,7 +103,7 @@ export async function convertAiffToWave(file: Blob): Promise<Blob | null> {
   const parts: BlobPart[] = [
     writeWaveHeader({ isFloat: encoding.isFloat, channels, sampleRate, sampleBytes, length }),
   ];
-  const pieceBytes = PIECE_FRAMES * frameBytes;
+  const pieceBytes = Math.ceil(PIECE_BYTES / frameBytes) * frameBytes;
   for (let at = 0; at < length; at += pieceBytes) {
     const piece = file.slice(start + at, start + Math.min(at + pieceBytes, length));
     const samples = new Uint8Array(await piece.arrayBuffer());

@@ -165,6 +165,7 @@ export function createAudioSession({
   const isLiveInputActive = () =>
     source.read().kind === 'live' &&
     (native.isWaiting() ||
+      native.isRestarting() ||
       (source.read().phase === 'active' && (native.hasRequest() || capture.read()?.stream.active === true)));
 
   function selectSource(kind: AudioSourceKind): AudioSourceSession {

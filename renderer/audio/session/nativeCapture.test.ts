@@ -132,6 +132,9 @@ test('a start goes on when the analysis takes new settings meanwhile', async () 
   const restarted = native.restart();
   open(input);
   expect([await started, await restarted, ...describeNow()]).toEqual([true, true, 'active', false, true]);
+  const again = native.restart();
+  expect([source.read().phase, native.isRestarting()]).toEqual(['starting', true]);
+  expect([await again, native.isRestarting()]).toEqual([true, false]);
 });
 
 test('what is opened too late is given back', async () => {

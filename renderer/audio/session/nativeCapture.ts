@@ -84,6 +84,7 @@ export function createNativeCapture({
   let requests = 0;
   let cleanup: Promise<unknown> = Promise.resolve();
   let reconnectTimes: number[] = [];
+  let restart: Promise<boolean> | null = null;
 
   function clearRequest(): void {
     if (!current) return;
@@ -256,12 +257,20 @@ export function createNativeCapture({
     },
     async restart(): Promise<boolean> {
       if (!current) return false;
+      const wasHeard = source.read().phase === 'active';
       const restarted = createDeferred<boolean>();
       // Whoever still waits for the first start is told what becomes of this one.
       current.start.resolve(restarted.promise);
+      if (wasHeard) restart = restarted.promise;
       start(current.selection).then(restarted.resolve, restarted.reject);
-      return restarted.promise;
+      try {
+        return await restarted.promise;
+      } finally {
+        if (restart === restarted.promise) restart = null;
+      }
     },
+    /** It was heard, and is again in a moment. */
+    isRestarting: () => restart !== null && source.read().phase === 'starting',
     /** `stopLiveInput` ends what the former provider has opened. */
     setProvider(next: NativeInputProvider | null, stopLiveInput: () => void): void {
       if (next === provider) return;

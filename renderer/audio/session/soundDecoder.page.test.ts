@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createSilentFlac } from '../testing/flacFile';
 import { createNoise, createWaveFile } from '../testing/waveFile';
 import { createSoundDecoder } from './soundDecoder';
 
@@ -6,17 +7,15 @@ const context = new OfflineAudioContext(2, 1, 48000);
 const addressOf = (file: Blob) => URL.createObjectURL(file);
 const always = () => true;
 
-function openDecoder() {
+function openDecoder(loadedBytes = 0) {
   let decoding = 0;
   const decode = vi.fn(async (bytes: ArrayBuffer) => {
     expect(++decoding).toBe(1);
-    const buffer = await context.decodeAudioData(bytes);
-    decoding -= 1;
-    return buffer;
+    return context.decodeAudioData(bytes).finally(() => (decoding -= 1));
   });
   return {
     decode,
-    decoder: createSoundDecoder({ readSampleRate: () => 48000, readLoadedBytes: () => 0, decode }),
+    decoder: createSoundDecoder({ readSampleRate: () => 48000, readLoadedBytes: () => loadedBytes, decode }),
   };
 }
 
@@ -62,8 +61,53 @@ test('AIFF is heard as it was written', async () => {
     [16384, 256],
     [-16384, 1],
   ]);
-  for (const damaged of [new Blob(['FORM....AIFF....']), createAiffFile([[1, 2]], 0)])
-    await expect(decoder.read(addressOf(damaged), always)).rejects.toThrow('AIFF');
+});
+
+const tone = async (format: string) =>
+  new Uint8Array(
+    await (await fetch(new URL(`../testing/formats/tone.${format}`, import.meta.url))).arrayBuffer(),
+  );
+const silence = Array.from({ length: 48000 }, () => [0, 0] as const);
+
+/** Of each kind of file, where it says how much there is in it. */
+test.each<[string, number, number, () => Promise<Uint8Array<ArrayBuffer>> | Uint8Array<ArrayBuffer>]>([
+  ['wav', 40, 44, async () => new Uint8Array(await createWaveFile(createNoise(1000), 48000).arrayBuffer())],
+  ['aiff', 42, 46, async () => new Uint8Array(await createAiffFile(silence).arrayBuffer())],
+  ['flac', 22, 26, () => createSilentFlac(1, 1)],
+  ['mp3', 49, 53, () => tone('mp3')],
+  ['aac', 3, 6, () => tone('aac')],
+  ['m4a', 36, 40, () => tone('m4a')],
+  ['ogg', 3522, 3530, () => tone('ogg')],
+  ['opus', 127, 135, () => tone('opus')],
+  ['webm', 41, 48, () => tone('webm')],
+])('a damaged %s file is short or refused, and the next one plays', async (_, from, to, create) => {
+  const { decoder } = openDecoder();
+  const whole = await create();
+  const sizes = [0, 127, 255].map((value) => whole.slice().fill(value, from, to));
+  for (const bytes of [whole.slice(0, whole.length / 2), whole.slice(0, 50), new Uint8Array(), ...sizes]) {
+    const sound = await decoder.read(addressOf(new Blob([bytes])), always).catch(() => null);
+    expect(sound?.buffer?.duration ?? 0).toBeLessThan(2);
+  }
+  expect((await decoder.read(addressOf(new Blob([whole])), always))!.buffer!.length).toBeGreaterThan(0);
+});
+
+test('an AIFF file whose samples have no size, or whose parts never end, is refused', async () => {
+  const { decoder } = openDecoder();
+  const endless = new Blob(['FORM....AIFF', new Uint8Array(2 ** 20)]);
+  for (const damaged of [createAiffFile(silence, 0), endless])
+    await expect(decoder.read(addressOf(damaged), always)).rejects.toThrow('Unable to decode');
+});
+
+test('silence without end is never decoded, whatever the file says of its length', async () => {
+  const { decoder, decode } = openDecoder();
+  const hours = 12;
+  for (const announced of [hours * 3600, 0, 5]) {
+    const file = new Blob([createSilentFlac(hours * 3600, announced)]);
+    const { element } = (await decoder.read(addressOf(file), always))!;
+    expect(element!.duration).toBeGreaterThanOrEqual(announced);
+    expect(element!.currentTime).toBe(0);
+  }
+  expect(decode).not.toHaveBeenCalled();
 });
 
 test('what was prepared is decoded once, and never two at a time', async () => {
@@ -82,12 +126,17 @@ test('what was prepared is decoded once, and never two at a time', async () => {
   expect(await decoder.read(first!, () => false)).toBeNull();
 });
 
-test('a file too long to be decoded is read while it plays', async () => {
-  vi.spyOn(navigator as Navigator & { deviceMemory: number }, 'deviceMemory', 'get').mockReturnValue(0.001);
+test('a file for which there is no room is read while it plays', async () => {
   const readWhole = vi.spyOn(Response.prototype, 'arrayBuffer');
-  const { decoder } = openDecoder();
-  const sound = await decoder.read(addressOf(createWaveFile(createNoise(48000 * 10), 48000)), always);
-  expect(sound!.element!.duration).toBeCloseTo(10);
-  expect(readWhole).not.toHaveBeenCalled();
+  const wave = addressOf(createWaveFile(createNoise(48000), 48000));
+  expect((await openDecoder().decoder.read(wave, always))!.buffer!.duration).toBe(1);
+  expect(readWhole).toHaveBeenCalledOnce();
+  expect((await openDecoder(2 ** 31).decoder.read(wave, always))!.element!.duration).toBe(1);
+  vi.spyOn(navigator as Navigator & { deviceMemory: number }, 'deviceMemory', 'get').mockReturnValue(0.001);
+  for (const file of [createWaveFile(createNoise(48000), 48000), createAiffFile(silence)]) {
+    const sound = await openDecoder().decoder.read(addressOf(file), always);
+    expect(sound!.element!.duration).toBe(1);
+  }
+  expect(readWhole).toHaveBeenCalledOnce();
   vi.restoreAllMocks();
 });

@@ -13,8 +13,6 @@ const MEMORY_SHARE = 1 / 4;
 const USUAL_MEMORY_GIB = 8;
 /** Later than any end. */
 const NEVER_SECONDS = 1e9;
-/** A file may be longer than it says by what its last packet holds. */
-const LENGTH_TOLERANCE_SECONDS = 1;
 
 function readMemoryBudgetBytes(): number {
   const { deviceMemory = USUAL_MEMORY_GIB } = navigator as Navigator & { deviceMemory?: number };
@@ -24,33 +22,35 @@ function readMemoryBudgetBytes(): number {
 /** Resolves with whether the element could do it. */
 async function ask(
   element: HTMLMediaElement,
-  outcome: 'loadedmetadata' | 'seeked',
+  outcomes: readonly ('loadedmetadata' | 'ended' | 'durationchange')[],
   request: () => void,
 ): Promise<boolean> {
   return new Promise((resolve) => {
-    element.addEventListener(outcome, () => resolve(true), { once: true });
+    for (const outcome of outcomes) element.addEventListener(outcome, () => resolve(true), { once: true });
     element.addEventListener('error', () => resolve(false), { once: true });
     request();
   });
 }
 
 /**
- * How long the file really is. Some don't say it and some lie, but the platform tells once it stands at their end;
- * behind an end that is none it finds ever more.
+ * How long the file really is. Some don't say it, and some lie. So it is played at its end: there it ends, or it turns
+ * out to be longer than it says, and nobody knows by how much.
  */
 async function measureSeconds(element: HTMLMediaElement): Promise<number> {
   const announced = element.duration;
-  await ask(element, 'seeked', () => {
+  element.muted = true;
+  await ask(element, announced < NEVER_SECONDS ? ['ended', 'durationchange'] : ['ended'], () => {
     element.currentTime = Math.min(announced, NEVER_SECONDS);
+    element.play().catch(() => {});
   });
-  return element.duration > announced + LENGTH_TOLERANCE_SECONDS
-    ? Number.POSITIVE_INFINITY
-    : element.duration;
+  element.pause();
+  element.muted = false;
+  return element.duration > announced ? Number.POSITIVE_INFINITY : element.duration;
 }
 
 /** Back to the beginning, also when it could not be read to its end. */
 async function rewind(element: HTMLMediaElement): Promise<void> {
-  if (element.error) await ask(element, 'loadedmetadata', () => element.load());
+  if (element.error) await ask(element, ['loadedmetadata'], () => element.load());
   else element.currentTime = 0;
 }
 
@@ -90,7 +90,7 @@ export function createSoundDecoder({
     if (!response.ok) throw new Error(`Failed to load audio: ${response.status}`);
     const element = new Audio();
     element.preload = 'metadata';
-    const isReadable = await ask(element, 'loadedmetadata', () => {
+    const isReadable = await ask(element, ['loadedmetadata'], () => {
       element.src = address;
     });
     if (!isReadable) return isWanted() ? openConverted(await response.blob(), isWanted) : null;

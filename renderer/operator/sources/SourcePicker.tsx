@@ -13,7 +13,12 @@ import { type SourceSheetView, SourcesSheet } from './SourcesSheet';
 import { formatOpenFileShortcut, resolveSetupGuidePlatform } from './setupGuidePlatform';
 import { resolveDockNotice, type SourceNoticeAction } from './sourceNoticeRecord';
 import SOURCE_PICKER_CSS from './sourcePicker.css?inline';
-import { isSourcePillCollapsible, resolveSourcePill, resolveTransportSlots } from './sourcePillState';
+import {
+  isSourcePillCollapsible,
+  resolveQueuePosition,
+  resolveSourcePill,
+  resolveTransportSlots,
+} from './sourcePillState';
 import { buildSourceSections, type SourceOption } from './sourceSections';
 import { markSourcesOpened, readSourcesOpened } from './sourcesOpened';
 import { useAppPlaybackVolume } from './useAppPlaybackVolume';
@@ -83,6 +88,7 @@ export function SourcePicker() {
     sourceUndo: runtime.sourceUndo,
     demoError: hasDemoFailed,
     unplayableFiles: runtime.unplayableFiles,
+    absentProgram: runtime.absentProgram,
     droppedNoSongs: hasDroppedNoSongs,
     platform: host,
   });
@@ -250,6 +256,7 @@ export function SourcePicker() {
           onTimeout={(id) => {
             if (id === 'undo') runtime.dismissSourceUndo();
             else if (id === 'no-songs') setDroppedNoSongs(false);
+            else if (id === 'absent-program') runtime.dismissAbsentProgram();
             else runtime.dismissUnplayableFiles();
           }}
         />
@@ -257,8 +264,7 @@ export function SourcePicker() {
           collapsed={chromeHidden && isCollapsible}
           file={{
             isPlaying,
-            queuePosition:
-              queue.length > 1 && queueIndex >= 0 ? `${queueIndex + 1} of ${queue.length}` : null,
+            queuePosition: resolveQueuePosition(queue, queueIndex, runtime.displayName),
             onPlayPause: runtime.handlePlayPause,
             onPrevious: runtime.restartOrLoadPreviousLocalFile,
             onNext: runtime.playNextLocalFile,

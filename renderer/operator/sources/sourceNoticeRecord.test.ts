@@ -12,6 +12,7 @@ const request: SourceNoticeRequest = {
   sourceUndo: null,
   demoError: false,
   unplayableFiles: [],
+  absentProgram: null,
   droppedNoSongs: false,
   platform: 'desktop',
 };
@@ -48,6 +49,7 @@ test.each<[string | null, Partial<SourceNoticeRequest>]>([
     },
   ],
   ["Couldn't play a.wav, b.wav", { sourceKind: 'file', unplayableFiles: ['a.wav', 'b.wav'] }],
+  ["Player isn't running", { absentProgram: 'Player', sourceUndo: stoppedFile }],
   ['Nothing to play there. Drop the songs themselves.', { droppedNoSongs: true, unplayableFiles: ['a.wav'] }],
   ["The demo couldn't start [Try again]", { sourceKind: 'file', liveUiState: 'idle', demoError: true }],
 ])('the line reads %j', (expected, change) => {

@@ -43,6 +43,8 @@ export interface SourceNoticeRequest {
   readonly demoError: boolean;
   /** The names of files that couldn't be played. */
   readonly unplayableFiles: readonly string[];
+  /** The name of a program that was chosen but isn't running. */
+  readonly absentProgram: string | null;
   /** Something was dropped, such as a folder, in which there is nothing to play. */
   readonly droppedNoSongs: boolean;
   readonly platform: SourceHost;
@@ -51,6 +53,7 @@ export interface SourceNoticeRequest {
 const UNDO_TIMEOUT_MS = 8000;
 const UNPLAYABLE_TIMEOUT_MS = 8000;
 const NO_SONGS_TIMEOUT_MS = 8000;
+const ABSENT_TIMEOUT_MS = 8000;
 const TRY_AGAIN: NoticeButton = { id: 'retry', label: 'Try again' };
 const RETRY: NoticeButton = { id: 'retry', label: 'Retry' };
 const CHOOSE: NoticeButton = { id: 'choose-source', label: 'Choose' };
@@ -106,10 +109,18 @@ export function resolveSourceNotice({
   sourceUndo,
   demoError,
   unplayableFiles,
+  absentProgram,
   droppedNoSongs,
   platform,
 }: SourceNoticeRequest): SourceNoticeRecord | null {
   const isLive = sourceKind === 'live';
+  if (absentProgram)
+    return {
+      id: 'absent-program',
+      message: `${absentProgram} isn't running`,
+      action: null,
+      timeoutMs: ABSENT_TIMEOUT_MS,
+    };
   if (isLive && liveUiState === 'error')
     return {
       id: `error:${liveErrorCode}`,

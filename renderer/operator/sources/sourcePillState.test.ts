@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { isSourcePillCollapsible, resolveSourcePill, type SourcePillRequest } from './sourcePillState';
+import {
+  isSourcePillCollapsible,
+  resolveQueuePosition,
+  resolveSourcePill,
+  type SourcePillRequest,
+} from './sourcePillState';
 
 const request: SourcePillRequest = {
   sourceKind: 'live',
@@ -30,6 +35,17 @@ test.each<[string, Partial<SourcePillRequest>]>([
   const { variant, glyph, action, beckon } = pill;
   expect(`${variant} ${glyph} ${action ?? '-'}${beckon ? ' beckons' : ''}`).toBe(expected);
   expect(pill.label).toBe({ live: 'Desk microphone', file: 'song.mp3', choose: 'Choose a source' }[variant]);
+});
+
+test('the number beside a song is its own, also while the next one is on its way', () => {
+  const queue = ['a.wav', 'b.wav', 'a.wav'].map((name) => ({ name }));
+  const positions = [
+    resolveQueuePosition(queue, 0, 'a.wav'),
+    resolveQueuePosition(queue, 2, 'b.wav'),
+    resolveQueuePosition(queue, 1, 'Upload Audio'),
+    resolveQueuePosition(queue.slice(0, 1), 0, 'a.wav'),
+  ];
+  expect(positions).toEqual(['1 of 3', '2 of 3', null, null]);
 });
 
 test('the pill shrinks only while it has nothing to tell and nobody is there', () => {

@@ -87,6 +87,18 @@ export function resolveSourcePill({
   }
 }
 
+/** Such as "2 of 5", for the song that is named; another one may be on its way already. Null for a file alone. */
+export function resolveQueuePosition(
+  queue: readonly { readonly name: string }[],
+  activeIndex: number,
+  displayName: string,
+): string | null {
+  if (queue.length < 2 || activeIndex < 0) return null;
+  const isNamed = ({ name }: { readonly name: string }) => name === displayName;
+  const index = isNamed(queue[activeIndex]!) ? activeIndex : queue.findLastIndex(isNamed);
+  return index < 0 ? null : `${index + 1} of ${queue.length}`;
+}
+
 /** The pill may shrink only while sound runs and nobody needs it. */
 export function isSourcePillCollapsible({
   pill,
