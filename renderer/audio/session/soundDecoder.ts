@@ -23,12 +23,12 @@ function readMemoryBudgetBytes(): number {
 async function ask(
   element: HTMLMediaElement,
   outcomes: readonly ('loadedmetadata' | 'ended' | 'durationchange')[],
-  request: () => void,
+  request: () => unknown,
 ): Promise<boolean> {
   return new Promise((resolve) => {
     for (const outcome of outcomes) element.addEventListener(outcome, () => resolve(true), { once: true });
     element.addEventListener('error', () => resolve(false), { once: true });
-    request();
+    Promise.resolve(request()).catch(() => resolve(false));
   });
 }
 
@@ -41,7 +41,7 @@ async function measureSeconds(element: HTMLMediaElement): Promise<number> {
   element.muted = true;
   await ask(element, announced < NEVER_SECONDS ? ['ended', 'durationchange'] : ['ended'], () => {
     element.currentTime = Math.min(announced, NEVER_SECONDS);
-    element.play().catch(() => {});
+    return element.play();
   });
   element.pause();
   element.muted = false;
