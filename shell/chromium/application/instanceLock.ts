@@ -53,7 +53,7 @@ const ASK_HOLDER = `
     if (!holder.port) return setTimeout(ask, 20);
     const socket = require('node:net').connect(holder.port, '127.0.0.1');
     let text = '';
-    socket.on('connect', () => socket.end(holder.token + JSON.stringify(launch)));
+    socket.on('connect', () => socket.end(JSON.stringify({ token: holder.token, launch })));
     socket.on('data', (chunk) => { if ((text += chunk) === holder.proof) finish(1); });
     socket.on('close', () => finish(2));
     socket.on('error', () => {});
@@ -153,22 +153,25 @@ export function acquireInstanceLock(
     socket.end(proof);
     onLaunch(other);
   };
+  /** How everything begins that a launch says. */
+  const greeting = JSON.stringify({ token }).slice(0, -1);
   const server = createServer({ allowHalfOpen: true }, (socket) => {
-    // Every user of the computer can connect. A launch says the token at once, and has given up after this time.
+    // Every user of the computer can connect. A launch speaks at once, and has given up after this time.
     const limit = setTimeout(() => socket.destroy(), PATIENCE_MS);
     let text = '';
     socket.on('error', () => {});
     socket.on('close', () => clearTimeout(limit));
     socket.setEncoding('utf8').on('data', (chunk) => {
       text += chunk;
-      // Only whole tokens are judged, so that nobody finds one out letter by letter.
-      if (text.length >= token.length && !text.startsWith(token)) socket.destroy();
+      // Only whole greetings are judged, so that nobody finds the token out letter by letter.
+      if (text.length >= greeting.length && !text.startsWith(greeting)) socket.destroy();
     });
     socket.on('end', () => {
       try {
-        const other = JSON.parse(text.slice(token.length)) as Launch;
+        if (!text.startsWith(greeting)) return void socket.destroy();
+        const message = JSON.parse(text) as { launch: Launch };
         clearTimeout(limit);
-        welcome(socket, other);
+        welcome(socket, message.launch);
       } catch {
         socket.destroy();
       }
