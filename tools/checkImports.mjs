@@ -1,7 +1,7 @@
 // Holds every import against the plan of the house: which rooms a file may enter, and by which door; which folders
 // stand below its own; and that no two files lean on each other. `npm run check` runs it; it takes no package.
 import { readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, normalize } from 'node:path';
+import { dirname, join, normalize } from 'node:path/posix';
 import { ROOT } from './prepare.mjs';
 
 /** The doors to other rooms that each room may use; own files it reaches by their place. */
