@@ -19,6 +19,7 @@ const free: string[] = [];
 /** Where the document's newest picture lies, until the main process has given that memory back. */
 let newest: string | null = null;
 let socket: WebSocket | null = null;
+let wantsRedFirst = false;
 let writing: Promise<void> = Promise.resolve();
 let pixels = new Uint8Array();
 
@@ -55,7 +56,6 @@ async function place(name: string) {
   tell(['placed', name]);
 }
 
-/** Canvases want red first, pictures come with blue first. */
 function swapRedAndBlue(bytes: ArrayBuffer) {
   const texels = new Uint32Array(bytes);
   for (let index = 0; index < texels.length; index++) {
@@ -71,7 +71,7 @@ async function show(id: number, name: string, width: number, height: number, met
     const spare = spares.pop();
     const bytes = spare?.byteLength === size ? spare : new ArrayBuffer(size);
     if (file.read(new Uint8Array(bytes), { at: 0 }) < size) throw new Error('The picture is gone.');
-    swapRedAndBlue(bytes);
+    if (wantsRedFirst) swapRedAndBlue(bytes);
     toPage({ kind: 'show', id, bytes, width, height, metadata }, [bytes]);
     tell(['shown', id]);
   } catch (error) {
@@ -109,6 +109,7 @@ function obey(message: ToFrameWorker) {
 
 self.addEventListener('message', ({ data }: MessageEvent<FromPage>) => {
   if (data.kind === 'connect') {
+    wantsRedFirst = data.wantsRedFirst;
     socket = new WebSocket(data.address);
     socket.binaryType = 'arraybuffer';
     socket.addEventListener('message', (event) => obey(decodeMessage(event.data) as ToFrameWorker));

@@ -13,7 +13,8 @@ export type ToPage =
   /** One of the page's frames is out, or had to be dropped. */
   | { readonly kind: 'given' };
 export type FromPage =
-  | { readonly kind: 'connect'; readonly address: string }
+  /** Pictures have blue first; 2d canvases want red there. */
+  | { readonly kind: 'connect'; readonly address: string; readonly wantsRedFirst: boolean }
   | { readonly kind: 'return'; readonly id: number; readonly bytes: ArrayBuffer }
   | { readonly kind: 'frame'; readonly frame: VideoFrame; readonly note: unknown };
 
@@ -57,7 +58,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
         const pixels = new Uint8ClampedArray(bytes);
         if (!hasGpu) return { image: new ImageData(pixels, width, height), close: release };
         const image = new VideoFrame(pixels, {
-          format: 'RGBX',
+          format: 'BGRX',
           codedWidth: width,
           codedHeight: height,
           timestamp: 0,
@@ -98,7 +99,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
         if (receiver) receiver(texture, data.metadata);
         else texture.release();
       });
-      tell({ kind: 'connect', address });
+      tell({ kind: 'connect', address, wantsRedFirst: !hasGpu });
     },
     receive(next) {
       receiver = next;
