@@ -71,11 +71,10 @@ export function createOscControllerOutput({
     ...clock,
     readStates: () => (receiver ? packets : []),
     send(packet, path) {
-      const { address, port } = receiver!;
-      const asked = receiver;
-      send(packet, address, port, (error) => {
+      const own = receiver!;
+      send(packet, own.address, own.port, (error) => {
         // It was for a controller that has been replaced meanwhile.
-        if (asked !== receiver) return;
+        if (own !== receiver) return;
         if (error) feedback.forgetTold(path);
         else status = { ...status, sentMessageCount: status.sentMessageCount + 1 };
         enter(error ? 'error' : 'ready', error ? readErrorMessage(error) : null);
