@@ -190,6 +190,7 @@ async function startDesktopApp() {
     showEndGuard,
     dialogs: shell.dialogs,
     demoAudioPath: rendererLocations.demoAudioPath,
+    dataFolder: app.getPath('userData'),
   });
 
   mainWindow.createWindow();

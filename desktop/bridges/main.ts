@@ -26,6 +26,7 @@ const windowControls = createDesktopWindowController(connectContract(page, WINDO
 const desktopApi = {
   openFile: files.openFile,
   demoAudio: { readFile: files.readDemoAudio },
+  canStore: files.canStore,
   devPerfProbeEnabled: page.values.devPerfProbeEnabled === true,
   platform: page.platform,
   windowControls,

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -173,7 +173,11 @@ test('with an icon in the Dock, closing ends the show but not the application', 
 
 describe('the main window’s page', () => {
   /** Asks as the page does, past all checks of who is asking. */
-  function pageOf({ mainWindow, showEndGuard }: ReturnType<typeof application>, demoAudioPath = '') {
+  function pageOf(
+    { mainWindow, showEndGuard }: ReturnType<typeof application>,
+    demoAudioPath = '',
+    dataFolder = '',
+  ) {
     const handlers = new Map<string, (event: never, ...args: never[]) => unknown>();
     const registry: ChannelRegistry = {
       handle: (channel, handler) => handlers.set(channel, handler),
@@ -184,6 +188,7 @@ describe('the main window’s page', () => {
       showEndGuard,
       dialogs: { showOpenDialog: async () => '/music/song.mp3' },
       demoAudioPath,
+      dataFolder,
     });
     return (channel: string, ...args: unknown[]) =>
       handlers.get(channel)?.({} as never, ...(args as never[]));
@@ -207,7 +212,9 @@ describe('the main window’s page', () => {
     try {
       const path = join(folder, 'demo.mp3');
       const app = application();
-      const ask = pageOf(app, path);
+      const ask = pageOf(app, path, folder);
+      expect([await ask('desktop-storage:can-store'), readdirSync(folder)]).toEqual([true, []]);
+      expect(await pageOf(app, path, join(folder, 'gone'))('desktop-storage:can-store')).toBe(false);
       ask('desktop-window-show-on-air', true);
       expect(app.showEndGuard.needsConfirmation()).toBe(true);
       await expect(ask('desktop-demo-audio:read')).rejects.toThrow('ENOENT');

@@ -167,3 +167,11 @@ test('a preset that cannot be written says so and stays in the form', () => {
   store.setPresetName('Lost');
   expect(store.savePreset()).toMatchObject({ presetsWriteFailed: true, presetName: 'Lost', presets: [] });
 });
+
+test('a preset that a full disk will have forgotten at the next start says so as well', async () => {
+  const store = createControlsStore({ storage: createStorage().storage, canStore: async () => false });
+  store.setPresetName('Lost');
+  expect(store.savePreset().presetsWriteFailed).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.getSnapshot().presetsWriteFailed).toBe(true);
+});

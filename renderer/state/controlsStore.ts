@@ -116,8 +116,11 @@ function resolvePresetRecallTarget(
 
 export function createControlsStore({
   storage = getPageStorage(),
+  canStore = async () => (await globalThis.desktopApi?.canStore()) !== false,
 }: {
   storage?: PageStorage | null;
+  /** Whether what the storage has taken will still be there at the next start. */
+  canStore?: () => Promise<boolean>;
 } = {}): ControlsStore {
   const stored = loadPersistedControls(storage);
   const controls = stored.controls;
@@ -182,8 +185,19 @@ export function createControlsStore({
 
   function writePresets(list: PresetList): boolean {
     presetsWriteFailed = !writeStoredPresets(storage, list);
-    if (!presetsWriteFailed) presets = list;
-    return !presetsWriteFailed;
+    if (presetsWriteFailed) return false;
+    presets = list;
+    canStore().then(
+      (isKept) => {
+        if (isKept) return;
+        presetsWriteFailed = true;
+        publish();
+      },
+      () => {
+        // Nobody can say.
+      },
+    );
+    return true;
   }
 
   function followOtherPages({ key }: StorageEvent): void {

@@ -6,10 +6,13 @@ import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from
 export interface FileOperations {
   openFile(): Promise<string | null>;
   readDemoAudio(): Promise<DemoAudioFile>;
+  /** False when the disk takes nothing more. What pages store is then lost, and their browser keeps quiet about it. */
+  canStore(): Promise<boolean>;
 }
 export const FILES: PageContract<FileOperations> = {
   openFile: { asks: 'open-file' },
   readDemoAudio: { asks: 'desktop-demo-audio:read' },
+  canStore: { asks: 'desktop-storage:can-store' },
 };
 
 export interface ClipboardOperations {

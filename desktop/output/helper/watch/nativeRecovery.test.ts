@@ -201,6 +201,21 @@ test('a surface that can not be built again leaves the reason', async () => {
   expect(rig.sink).toMatchObject({ phase: 'unhealthy', isRecovering: false });
 });
 
+test('a setting that is changed during a recovery takes over from it, and is no failure', async () => {
+  await goOnAir();
+  let arrive = () => {};
+  rig.load = () => new Promise((resolve) => (arrive = resolve));
+  const recovery = rig.output.requestFullNativeSurfaceRecovery({ reason: 'test' });
+  await settle();
+  const changed = rig.configure({ resolutionPreset: '1080p' });
+  arrive();
+  await settle();
+  expect(await recovery).toBe(true);
+  await changed;
+  expect([rig.sink.unhealthy, rig.errors.at(-1)]).toEqual([false, null]);
+  expect(rig.stage.frameSize).toEqual({ width: 1920, height: 1080 });
+});
+
 test('going off air ends a recovery that is still under way', async () => {
   await goOnAir();
   let arrive = () => {};
