@@ -6,6 +6,8 @@ import { connectContract } from './connectContract';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 
 const CANVAS = 'program-display';
+/** What the show loses is back sooner than this: until then the hall sees the last picture, and slow ones never flicker. */
+const LAST_PICTURE_MS = 10_000;
 /** Longer than the application takes to send pictures again by itself. */
 const RETRY_DELAY_MS = 1000;
 const monitor = createProgramMonitorConsumer({ page, channels: DISPLAY_OUTPUT_CHANNELS });
@@ -22,8 +24,16 @@ const sendViewport = () =>
 addEventListener('DOMContentLoaded', () => {
   const canvas = document.getElementById(CANVAS)!;
   let retry: ReturnType<typeof setTimeout> | undefined;
+  let darkening: ReturnType<typeof setTimeout> | undefined;
   const unsubscribe = monitor.subscribe(({ phase, error }) => {
-    canvas.style.visibility = phase === 'presenting' || phase === 'stale' ? 'visible' : 'hidden';
+    if (phase === 'presenting' || phase === 'stale') {
+      canvas.style.visibility = 'visible';
+      clearTimeout(darkening);
+      darkening = undefined;
+    } else
+      darkening ??= setTimeout(() => {
+        canvas.style.visibility = 'hidden';
+      }, LAST_PICTURE_MS);
     clearTimeout(retry);
     // Nobody is here to be asked: a GPU that was lost, or a picture that couldn't be drawn, is tried anew without end.
     if (phase === 'unavailable' && error) retry = setTimeout(monitor.retry, RETRY_DELAY_MS);
@@ -37,6 +47,7 @@ addEventListener('DOMContentLoaded', () => {
   const leave = () => {
     unsubscribe();
     clearTimeout(retry);
+    clearTimeout(darkening);
     monitor.detach(CANVAS);
   };
   addEventListener('pagehide', leave, { once: true });

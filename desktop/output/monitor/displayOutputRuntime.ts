@@ -83,6 +83,9 @@ interface DisplaySession {
   error: string | null;
 }
 
+/** A crowded processor that draws by itself takes its time for a picture, and yet the program runs. */
+const STANDSTILL_MS = 3000;
+
 const targetKey = (target: DisplayTarget | null) =>
   JSON.stringify(target && [target.displayId, target.windowBounds, target.frameSize]);
 
@@ -267,18 +270,21 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
 
   // -------------------------------------------------------------------------------------------------------- its status
 
-  function resolvePhase(target: DisplayTarget | null, hostPhase: MonitorState['phase']) {
+  function resolvePhase(target: DisplayTarget | null, { phase, error, lastPresentedAt }: MonitorState) {
     if (!config.enabled || disposed) return 'disabled';
     if (!target) return 'awaiting-display';
-    if (session.phase === 'failed' || hostPhase === 'unavailable') return 'unavailable';
+    const isMoving = lastPresentedAt !== null && performance.now() - lastPresentedAt < STANDSTILL_MS;
+    if (session.phase === 'failed' || (phase === 'unavailable' && (error || !isMoving))) return 'unavailable';
     if (!sourceBootstrapped) return 'awaiting-bootstrap';
-    return session.phase === 'ready' && hostPhase === 'presenting' ? 'presenting' : 'awaiting-frame';
+    return session.phase === 'ready' && (phase === 'presenting' || isMoving)
+      ? 'presenting'
+      : 'awaiting-frame';
   }
 
   function getStatus() {
     const state = host.getState();
     const target = config.enabled ? resolveTarget(config) : null;
-    const phase = resolvePhase(target, state.phase);
+    const phase = resolvePhase(target, state);
     const message =
       phase === 'disabled'
         ? null
