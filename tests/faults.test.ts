@@ -52,8 +52,10 @@ test('a frozen page can be closed, on air with consent', async () => {
     watch()?.evaluate(() => document.readyState === 'complete'),
   );
   // Which of them is the page's own only its work tells. A page that was merely busy may load anew.
-  await app.page.evaluate(() => {
+  await app.page.evaluate(async () => {
     Object.assign(window, { isOld: true });
+    desktopApi!.windowControls.setShowOnAir(false);
+    await desktopApi!.clipboard.writeText('off air');
     for (const end = performance.now() + 3000; performance.now() < end; );
     location.reload();
   });

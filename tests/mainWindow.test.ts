@@ -217,27 +217,31 @@ test('a window that comes back from the taskbar hears its keys at once', async (
   removeFolder(dataFolder);
 });
 
-test('on air, closing asks first, and only consent ends the show', async () => {
+test('on air, closing and reloading ask first, and only consent ends the show', async () => {
+  const setShowOnAir = (isOnAir: boolean) =>
+    tessel.page.evaluate(async (value) => {
+      desktopApi!.windowControls.setShowOnAir(value);
+      // Messages arrive in order: when this one is answered, the first was heard.
+      await desktopApi!.clipboard.writeText('heard');
+    }, isOnAir);
+  await setShowOnAir(true);
+  // Refused, which must not be taken for the reason why the page goes away.
   await tessel.page.evaluate(() => {
-    desktopApi!.windowControls.setShowOnAir(true);
-    // Refused, which must not be taken for the reason why the page goes away.
     location.href = 'https://example.org/';
   });
-  // Messages arrive in order: when this one is answered, the first was heard.
-  await tessel.page.evaluate(() => desktopApi!.clipboard.writeText('on air'));
-  display.xdotool('key', 'alt+F4');
-  await until('the question is there', isAsking);
-  display.xdotool('key', 'Escape');
-  await until('the question is gone', async () => !(await isAsking()));
-  expect(await tessel.page.evaluate(() => desktopApi!.platform)).toBe('linux');
+  for (const keys of ['alt+F4', 'ctrl+r']) {
+    display.xdotool('key', keys);
+    await until('the question is there', isAsking);
+    display.xdotool('key', 'Escape');
+    await until('the question is gone', async () => !(await isAsking()));
+    expect(await tessel.page.evaluate(() => desktopApi!.platform)).toBe('linux');
+  }
 
   // A developer's tool may load the page anew, which is no reason to close it.
+  await setShowOnAir(false);
   await tessel.page.reload();
   await tessel.page.getByTestId('source-pill').waitFor();
-  await tessel.page.evaluate(async () => {
-    desktopApi!.windowControls.setShowOnAir(true);
-    await desktopApi!.clipboard.writeText('on air');
-  });
+  await setShowOnAir(true);
   display.xdotool('key', 'ctrl+w');
   await until('the question is there again', isAsking);
   display.xdotool('key', 'Right', 'Return');
