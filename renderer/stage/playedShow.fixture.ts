@@ -43,8 +43,10 @@ export function openPlayedShow(random: () => number) {
     isFailing: false,
     slownessMs: 20,
     onFailure() {},
-    onOpening: (source, isTwice) =>
-      openings.push({ source, at: Date.now(), isTwice: isTwice || audio.isLiveInputActive }),
+    onOpening(source, isTwice) {
+      const isHeardHere = audio.isLiveInputActive && readShow().authoritativePerformerAudio.enabled;
+      openings.push({ source, at: Date.now(), isTwice: isTwice || isHeardHere });
+    },
   };
 
   /** A page that draws the program, in one helper. */
@@ -110,6 +112,7 @@ export function openPlayedShow(random: () => number) {
       breakLine: (afterMs: number) => line?.break(afterMs),
       end() {
         isGone = true;
+        sound.end();
         stage.dispose();
         void line?.break(0);
       },

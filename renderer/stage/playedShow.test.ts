@@ -8,18 +8,12 @@ beforeAll(() => {
     getItem: (key: string) => values.get(key) ?? null,
     setItem: (key: string, value: string) => void values.set(key, value),
   };
-  vi.useFakeTimers({
-    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
-  });
   vi.stubGlobal('document', {});
   vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }));
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, 16));
-  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+  vi.stubGlobal('cancelAnimationFrame', (frame: number) => clearTimeout(frame));
 });
-afterAll(() => {
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+afterAll(() => vi.unstubAllGlobals());
 
 /** The same numbers for the same seed. */
 function createRandom(seed: number) {
@@ -40,7 +34,7 @@ const ANSWER_MS = 1000;
 /** Hands at the show bar, misfortunes around it, and what all of them should lead to. */
 function openHands(seed: number) {
   const random = createRandom(seed);
-  const show = openPlayedShow(random);
+  const show = openPlayedShow(createRandom(-seed));
   const { controller, controlsStore, devices } = show;
   const wanted = { isPerformer: false, isLive: false, source: 'mic' as PlayedSource, program: 'off' };
   /** Since when the show was to be live, or not. */
@@ -48,6 +42,7 @@ function openHands(seed: number) {
   /** Something has happened since the last press that may have ended the show, and may not. */
   let isUncertain = false;
   let chosenAt = 0;
+  let lostAt = 0;
 
   function turn(isLive: boolean, at = Date.now()) {
     isUncertain = false;
@@ -59,8 +54,10 @@ function openHands(seed: number) {
     const stage = show.readStage();
     isUncertain = true;
     setTimeout(() => {
-      const isPressedSince = turns.at(-1)!.at > failedAt;
-      if (!isPressedSince && show.readStage() === stage) turn(false, failedAt);
+      const pressedAt = turns.at(-1)!.at;
+      // One that was lost is tried again for a while.
+      const isFinal = pressedAt <= failedAt && lostAt < pressedAt;
+      if (isFinal && show.readStage() === stage) turn(false, failedAt);
     }, REPORT_MS);
   };
 
@@ -129,7 +126,10 @@ function openHands(seed: number) {
     },
     'sources are slow': () => (devices.slownessMs = 300),
     'sources are quick': () => (devices.slownessMs = 20),
-    'source is lost': () => show.readStage()?.sound.lose(),
+    'source is lost'() {
+      lostAt = Date.now();
+      show.readStage()?.sound.lose();
+    },
   };
 
   /** Whatever is not as the last hand wanted it, once all is quiet. */
@@ -174,6 +174,11 @@ type Act = keyof ReturnType<typeof openHands>['acts'];
 
 /** Plays acts, with the time between them in milliseconds, or as many at random as the seed has habits for. */
 async function play(seed: number, script?: readonly (Act | number)[]): Promise<readonly string[]> {
+  // Each begins at the same moment, so that a seed always plays the same.
+  vi.useFakeTimers({
+    now: 0,
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+  });
   const { acts, random, listFaults, close } = openHands(seed);
   const done: (Act | number)[] = [];
   async function perform(act: Act | number) {
@@ -197,8 +202,7 @@ async function play(seed: number, script?: readonly (Act | number)[]): Promise<r
     return faults.length > 0 ? [...faults, `seed ${seed}: ${done.join(', ')}`] : [];
   } finally {
     close();
-    await vi.advanceTimersByTimeAsync(1000);
-    vi.clearAllTimers();
+    vi.useRealTimers();
   }
 }
 

@@ -14,6 +14,7 @@ export interface PlayedDevices {
 
 /** The sound of a stage's page, without any. */
 export function createPlayedSound(devices: PlayedDevices, wait: (longestMs: number) => Promise<void>) {
+  let isGone = false;
   let latest = 0;
   let open: PlayedSource | null = null;
   /** It is open, or on its way. */
@@ -30,6 +31,7 @@ export function createPlayedSound(devices: PlayedDevices, wait: (longestMs: numb
     for (const listener of [...listeners]) listener();
   };
   async function start(source: PlayedSource) {
+    if (isGone) return false;
     const own = ++latest;
     devices.onOpening(source, wanted === source);
     wanted = source;
@@ -77,6 +79,8 @@ export function createPlayedSound(devices: PlayedDevices, wait: (longestMs: numb
     session,
     readOpen: () => open,
     readAnalysis: () => analysis,
+    /** The page has ended, whatever it still had in mind. */
+    end: () => (isGone = true),
     lose() {
       if (!open) return;
       // A device comes back, another program's sound doesn't.

@@ -318,8 +318,9 @@ export function createStageSession({
     const isWanted = () =>
       live.isWanted() &&
       live.read().requestId === requestId &&
-      live.read().requestedSelection === requestedSelection &&
-      !commands.isOpeningSource();
+      !commands.isOpeningSource() &&
+      // Another device may have taken its place.
+      !audioSession.getStatus().isLiveInputActive;
     if (!('type' in requestedSelection) && (await device.awaitReturn(isWanted))) return;
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
     live.fail(classifyLiveInputError({ message }));

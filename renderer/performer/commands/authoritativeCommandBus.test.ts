@@ -52,7 +52,6 @@ function createBus(storedBound?: string) {
       onDiagnostics: listen('diagnostics'),
     } as never,
     readAuthority: () => authority,
-    onLatestRequests: () => {},
     onStageStatus,
     publishMetrics: (fields) => Object.assign(metrics, fields),
     requestIdStorage: {
@@ -99,7 +98,7 @@ test('numbers rise from one page to the next, and above all that the stage has a
   next.bus.queueAuthoritativeCommand('controls', 'controls:live-sync', change({}));
   next.say('status', status({ appliedRequestIds: { controls: 5_000_000 } }));
   next.bus.queueAuthoritativeCommand('controls', 'controls:live-sync', change({}));
-  expect(next.bus.readLatestRequests().controls?.requestId).toBe(5_000_001);
+  expect(next.metrics.latestAuthoritativeRequests).toMatchObject({ controls: { requestId: 5_000_001 } });
   expect(next.readBound()).toBe(String(5_000_000 + REQUEST_ID_BLOCK_SIZE));
 });
 
@@ -108,11 +107,11 @@ test.each([
   ['', 'Invalid persistent request-ID upper bound'],
   [String(Number.MAX_SAFE_INTEGER), 'Authoritative request-ID range exhausted'],
 ])('with a stored bound of "%s" nothing is sent', (bound, message) => {
-  const { bus, sent } = createBus(bound);
+  const { bus, sent, metrics } = createBus(bound);
   expect(() => bus.queueAuthoritativeCommand('controls', 'controls:live-sync', change({}))).toThrow(message);
   drawFrame();
   expect(sent).toEqual([]);
-  expect(bus.readLatestRequests().controls).toBeNull();
+  expect(metrics.latestAuthoritativeRequests?.controls ?? null).toBeNull();
 });
 
 test('only the newest change of the controls leaves, with the next frame or a live start', () => {
@@ -188,7 +187,7 @@ test('a new session of the stage starts with a clean slate', () => {
   });
   bus.sendImmediateAuthoritativeCommand('liveInputToggle', 'live-input:stop', { desiredActive: false });
   say('status', status({ sinkSessionId: 'spout:2' }));
-  expect(bus.readLatestRequests().liveInputToggle).toBeNull();
+  expect(metrics.latestAuthoritativeRequests?.liveInputToggle).toBeNull();
   expect(metrics.authoritativeStageTelemetry).toBeNull();
   bus.reset();
   expect(onStageStatus).toHaveBeenLastCalledWith(null);

@@ -58,7 +58,6 @@ export interface AuthoritativeCommandBusOptions {
     readonly authoritativeSessionMode: AuthoritativeSessionMode;
     readonly stageSyncEnabled: boolean;
   };
-  readonly onLatestRequests: (requests: LatestAuthoritativeRequests) => void;
   /** Hears of a status only when it says something new. */
   readonly onStageStatus: (status: ReportedAuthoritativeStatus | null) => void;
   readonly publishMetrics: (fields: OutputMetrics, options?: OutputMetricsEventOptions) => unknown;
@@ -96,16 +95,12 @@ export interface AuthoritativeCommandBus {
   /** The stage is to have the newest controls before what is sent next. */
   flushFrameCoherentAuthoritativeCommandsNow(): void;
   subscribeDriverEvents(): () => void;
-  readLatestRequests(): LatestAuthoritativeRequests;
-  /** The newest status, whether or not it said anything new. */
-  readStageStatus(): ReportedAuthoritativeStatus | null;
   reset(): void;
 }
 
 export function createAuthoritativeCommandBus({
   driver,
   readAuthority,
-  onLatestRequests,
   onStageStatus,
   publishMetrics,
   requestIdStorage,
@@ -131,7 +126,7 @@ export function createAuthoritativeCommandBus({
 
   function setLatestRequests(requests: LatestAuthoritativeRequests) {
     latestRequests = requests;
-    onLatestRequests(requests);
+    publish({ latestAuthoritativeRequests: requests });
   }
 
   function setTelemetry(next: StageTelemetryReport | null, options?: OutputMetricsEventOptions) {
@@ -307,8 +302,6 @@ export function createAuthoritativeCommandBus({
         for (const stop of stops) stop();
       };
     },
-    readLatestRequests: () => latestRequests,
-    readStageStatus: () => stageStatus,
     reset() {
       queue = {};
       isMicrotaskPending = false;

@@ -112,9 +112,10 @@ test('what the operator does reaches the stage in as few commands as possible', 
   controlsStore.updateControl('renderQualityPreset', 'auto');
   await expect.poll(() => output.configs.slice(asked)).toMatchObject([{ qualityPreset: 'auto' }]);
   // There and back again, before the output has answered.
-  for (const frameRate of [30, 60]) controlsStore.updateControl('customTargetFps', frameRate);
+  const before = output.configs.length;
+  for (const frameRate of [30, 40, 50, 60]) controlsStore.updateControl('customTargetFps', frameRate);
   await expect.poll(() => controller.getSnapshot().outputBusy).toBe(false);
-  expect(output.configs.at(-1)).toMatchObject({ customTargetFps: 60 });
+  expect(output.configs.slice(before)).toMatchObject([{ customTargetFps: 30 }, { customTargetFps: 60 }]);
 });
 
 test('a refused setting leaves a running show alone, and one that ends it can be made up for', async () => {

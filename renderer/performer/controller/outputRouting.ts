@@ -49,10 +49,15 @@ export function createOutputRouting({
   /** Goes from one to the next, for as long as nobody wants the program elsewhere. */
   async function moveProgram(destinations: readonly ProgramOutputDestination[]) {
     const token = ++newestTransition;
+    let moving: Promise<unknown> = Promise.resolve();
     onTransition(token);
     try {
-      for (const destination of destinations)
-        if (token === newestTransition) await syncConfig({ programOutput: { destination } });
+      for (const destination of destinations) {
+        // A helper that has failed may refuse to take the program back; it is put out anew all the same.
+        await moving.catch(() => {});
+        if (token === newestTransition) moving = syncConfig({ programOutput: { destination } });
+      }
+      await moving;
     } finally {
       if (token === newestTransition) onTransition(null);
     }
@@ -86,7 +91,8 @@ export function createOutputRouting({
     },
     async restartOutput() {
       const { destination } = readSelection();
-      if (destination !== 'off' && isAvailable(destination)) await moveProgram(['off', destination]);
+      // Where nothing is put out, a configuration is enough to start a helper that has failed.
+      if (isAvailable(destination)) await moveProgram(destination === 'off' ? ['off'] : ['off', destination]);
     },
     async configureDisplayTarget(displayId) {
       await syncConfig({ programOutput: { displayId } });
