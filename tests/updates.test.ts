@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
@@ -19,13 +20,9 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import type { DesktopApi, DesktopUpdateStatus } from '#shared';
-import {
-  createMaker,
-  createRelease,
-  createSignedCatalog,
-} from '../desktop/update/release/signedCatalog.fixture';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { packTessel } from '../tools/package.mjs';
+import { makeKey, publish } from '../tools/release.mjs';
 import { own } from './ownProcesses';
 import {
   clickAwake,
@@ -47,10 +44,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
   const within = (...path: string[]) => join(folder, ...path);
   const [oldPackage, newPackage, program] = [within('old'), within('new'), within('apps/Tessel.AppImage')];
   const dataFolder = within('data');
-  const maker = createMaker();
   let origin: string;
   let served: ReadonlyMap<string, Buffer>;
-  let release: ReturnType<typeof createRelease>;
   let env: Record<string, string>;
   let endSession = () => {};
   let closeServer = () => {};
@@ -103,28 +98,31 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
 
   beforeAll(async () => {
     const cert = await serve();
+    const keyFile = within('release.pem');
+    const settings = {
+      buildId: '51.1',
+      downloadsOrigin: origin,
+      releasePublicKey: readFileSync(makeKey(keyFile), 'utf8'),
+      gitSha: execFileSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).trim(),
+    };
     await promisify(execFile)(process.execPath, [join(ROOT, 'tools/build.mjs')], {
       env: {
         ...process.env,
         TESSEL_BUILD_FOLDER: within('dist'),
-        TESSEL_BUILD_ID: '51.1',
+        TESSEL_BUILD_ID: settings.buildId,
         TESSEL_DOWNLOADS_ORIGIN: origin,
-        TESSEL_RELEASE_PUBLIC_KEY: maker.publicKey,
+        TESSEL_RELEASE_PUBLIC_KEY: settings.releasePublicKey,
       },
     });
-    packTessel({ dist: within('dist'), file: oldPackage, version: OLD });
-    packTessel({ dist: within('dist'), file: newPackage, version: NEW });
-    release = createRelease({
-      version: NEW,
-      buildId: '51.1',
-      gitSha: execFileSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).trim(),
-      installer: readFileSync(newPackage),
-      origin,
-    });
-    served = new Map([
-      ...createSignedCatalog(maker, { releases: [[release.release]], origin }).files,
-      ...release.files,
-    ]);
+    packTessel({ dist: within('dist'), file: oldPackage, version: OLD, settings });
+    packTessel({ dist: within('dist'), file: newPackage, version: NEW, settings });
+    const site = within('site');
+    await publish({ keyFile, site, packed: newPackage });
+    served = new Map(
+      readdirSync(site, { recursive: true, encoding: 'utf8' })
+        .filter((path) => statSync(join(site, path)).isFile())
+        .map((path) => [`${origin}/${path}`, readFileSync(join(site, path))]),
+    );
     // A packaged application takes no flags, but any browser.
     const browser = within('browser.sh');
     writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
@@ -221,13 +219,12 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     install(oldPackage);
     const whole = served;
     const { page } = await start();
-    const { channelFile, artifact } = release.target;
-    const catalogPage = [...whole.keys()].find((address) => address.includes('/pages/'))!;
-    for (const [address, error] of [
-      [catalogPage, 'update-check-failed'],
-      [channelFile.url, 'update-download-failed'],
-      [artifact.url, 'update-download-failed'],
+    for (const [part, error] of [
+      ['/pages/', 'update-check-failed'],
+      ['/latest-linux.yml', 'update-download-failed'],
+      [`/Tessel-${NEW}.AppImage`, 'update-download-failed'],
     ] as const) {
+      const address = [...whole.keys()].find((known) => known.includes(part))!;
       const changed = Buffer.from(whole.get(address)!);
       changed[changed.length >> 1]! ^= 1;
       served = new Map([...whole, [address, changed]]);

@@ -22,7 +22,7 @@ const ENGINE = join(ROOT, 'engine/').replaceAll('\\', '/');
 const DIST = resolve(ROOT, process.env.TESSEL_BUILD_FOLDER || 'dist');
 
 /** What the program says of itself wherever it runs; addresses that reports go to are settings of a release. */
-const BUILD_CONFIG = {
+export const BUILD_CONFIG = {
   appVersion: JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8')).version,
   buildId: process.env.TESSEL_BUILD_ID ?? '',
   gitSha: spawnSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).stdout?.trim() ?? '',

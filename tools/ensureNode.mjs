@@ -2,9 +2,14 @@
 // can read it: all others would fail at the first line that is newer than they are.
 import { readFileSync } from 'node:fs';
 
-export function ensureNode() {
+/** @returns {[major: number, minor: number]} */
+export function readWantedNode() {
   const file = new URL('../package.json', import.meta.url);
-  const wanted = JSON.parse(readFileSync(file, 'utf8')).engines.node.match(/\d+/g).map(Number);
+  return JSON.parse(readFileSync(file, 'utf8')).engines.node.match(/\d+/g).map(Number);
+}
+
+export function ensureNode() {
+  const wanted = readWantedNode();
   const own = process.versions.node.split('.').map(Number);
   if (own[0] > wanted[0] || (own[0] === wanted[0] && own[1] >= wanted[1])) return;
   console.error(

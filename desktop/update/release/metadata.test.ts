@@ -3,14 +3,8 @@ import { canonicalDocumentBytes, parseMetadataDocument } from './metadataDocumen
 import { metadataPayloadHash, verifyMetadata } from './metadataSignatures';
 import { validateNativeIndex, validateNativePage } from './nativeCatalog';
 import { validateFeed, validateNativeTarget } from './nativeTarget';
-import {
-  createMaker,
-  createRelease,
-  createSignedCatalog,
-  KEY_ID,
-  sealTarget,
-  signDocument,
-} from './signedCatalog.fixture';
+import { createSignedCatalog, KEY_ID, sealTarget, signDocument } from './releaseMaker';
+import { createMaker, createRelease } from './signedCatalog.fixture';
 
 const reasonOf = (work: () => unknown) => {
   try {

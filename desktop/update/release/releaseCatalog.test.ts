@@ -1,13 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { type DesktopUpdateQualification, validateDesktopUpdateQualification } from './qualification';
 import { createDesktopUpdateCatalog } from './releaseCatalog';
-import {
-  createMaker,
-  createRelease,
-  createSignedCatalog,
-  KEY_ID,
-  signDocument,
-} from './signedCatalog.fixture';
+import { createSignedCatalog, KEY_ID, signDocument } from './releaseMaker';
+import { createMaker, createRelease } from './signedCatalog.fixture';
 import type { DesktopUpdateTrustStore } from './trustStore';
 
 const maker = createMaker();
