@@ -177,6 +177,7 @@ export function PerformerShowBar({
   const changeControlSheet = (isOpen: boolean) =>
     setOpenSheet((open) => (isOpen ? 'control' : open === 'control' ? null : open));
   const pressLive = () => {
+    if (input.liveButtonDisabled) return;
     if (isOnAir && !stopArmed) {
       setOpenSheet(null);
       setArmed(true);
@@ -236,7 +237,13 @@ export function PerformerShowBar({
             <span className="output-lamp" data-lamp={output.lamp} />
           </div>
         )}
-        <div className="show-bar panel" data-open={openSheet !== null} data-sheet-edge="" hidden={isMini}>
+        {/* Beside the small bar it is out of sight, and still there for a screen reader. */}
+        <div
+          className="show-bar panel"
+          data-open={openSheet !== null}
+          data-out-of-sight={isMini || undefined}
+          data-sheet-edge=""
+        >
           <ShowBarSlot
             expanded={openSheet === 'input'}
             label={`Input: ${slot.title}`}
@@ -260,7 +267,8 @@ export function PerformerShowBar({
               data-state={input.liveButtonState}
               data-stop-armed={stopArmed || undefined}
               data-testid="source-live-button"
-              disabled={input.liveButtonDisabled}
+              // It keeps the keyboard's focus while it waits.
+              aria-disabled={input.liveButtonDisabled}
               onClick={pressLive}
               type="button"
             >
