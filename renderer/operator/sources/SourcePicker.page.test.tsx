@@ -80,6 +80,8 @@ test('a newcomer is led to the sources once, and a demo that fails can be tried 
 
 test('dropped files play, and keys and pointer find their way through them', async () => {
   const { setChromeHold, hideChrome } = await openDock();
+  drag('drop', [new File([], 'Album')]);
+  await expect.element(page.getByRole('status')).toHaveTextContent('Drop the songs themselves.');
   const files = [waveFile('a.wav'), new File(['b'], 'notes.txt', { type: 'text/plain' }), waveFile('b.wav')];
   drag('dragenter', files);
   await expect.element(page.getByText('Drop to play 2 files')).toBeVisible();
@@ -106,6 +108,9 @@ test('dropped files play, and keys and pointer find their way through them', asy
   await expect.element(volume).toHaveAttribute('aria-valuetext', 'Muted');
   volume.element().dispatchEvent(new WheelEvent('wheel', { deltaY: 200, bubbles: true, cancelable: true }));
   await expect.element(volume).toHaveAttribute('aria-valuetext', '90%');
+  (volume.element() as HTMLElement).focus();
+  await userEvent.tab();
+  await expect.element(button('Show sources')).toHaveFocus();
   await button('Show sources').click();
   await expect.element(volume).not.toBeInTheDocument();
   await page.getByRole('switch', { name: 'Autoplay' }).click();
