@@ -4,6 +4,8 @@ import { placeTooltip, type TooltipPlacement } from './placeTooltip';
 
 const CONTROL_HELP_OPEN_DELAY_MS = 180;
 const CONTROL_HELP_CLOSE_DELAY_MS = 110;
+/** The dock at the window's foot tells what is heard and shown, and is never covered. */
+const DOCK_ROOM_PX = 80;
 const FINE_HOVER_QUERY = '(hover: hover) and (pointer: fine)';
 
 /** What every row's help button tells the sidebar, which owns the one tooltip. */
@@ -53,7 +55,7 @@ export function useControlHelp(tooltipId: string) {
         // Its layout size: the entrance animation scales what a bounding rectangle would tell.
         tooltipRect: new DOMRect(0, 0, tooltip.offsetWidth, tooltip.offsetHeight),
         viewportWidth: window.innerWidth,
-        viewportHeight: window.innerHeight,
+        viewportHeight: window.innerHeight - DOCK_ROOM_PX,
       });
       setPlacement((current) =>
         current?.left === next.left && current.top === next.top && current.horizontal === next.horizontal
