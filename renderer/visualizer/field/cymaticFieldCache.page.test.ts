@@ -233,6 +233,16 @@ test('the observer keeps its own time', async () => {
   });
   expect(await look()).toEqual(start);
 
+  // Another shape that was only tried in a pause gives way to the very pattern that stood there.
+  time.value = 0.2;
+  bake(33);
+  const paused = { observationAdvancing: false };
+  const pattern = await look();
+  bake(33, { ...paused, volumeShape: 'cube', observationResetToken: 'cube' });
+  expect(await look()).not.toEqual(pattern);
+  bake(33, paused);
+  expect(await look()).toEqual(pattern);
+
   // Steps taken at once end where single steps do, if the field has come to rest.
   const follow = async (mergeSteps: boolean) => {
     time.value = 0;

@@ -98,6 +98,7 @@ export function createCymaticFieldCache({
   let isDisposed = false;
   let hasType = false;
   let checkpoint: { target: RenderTarget; key: string; stepIndex: number } | null = null;
+  let setAside: { target: RenderTarget; moment: string } | null = null;
 
   /** 32-bit floats are the faster ones where there is no GPU; elsewhere half of the memory traffic wins. */
   function chooseType(renderer: WebGPURenderer) {
@@ -132,6 +133,22 @@ export function createCymaticFieldCache({
     stateNodes.forEach((node, plane) => {
       node.value = state.textures[plane]!;
     });
+  }
+
+  /**
+   * Begins anew from the present field. In a pause nothing would bring the old pattern back, so it is set aside: whoever
+   * only tries another shape finds it again.
+   */
+  function restart(renderer: WebGPURenderer, moments: { left: string; entered: string }, isPaused: boolean) {
+    if (isPaused && setAside?.moment === moments.entered)
+      [setAside.target, nextState] = [nextState, setAside.target];
+    else seeding.draw(renderer, nextState);
+    show(nextState);
+    if (!(isPaused && hasHistory)) return;
+    const free = setAside?.target ?? createObserverTarget();
+    for (const texture of free.textures) texture.type = state.texture.type;
+    setAside = { target: nextState, moment: moments.left };
+    nextState = free;
   }
 
   function copyState(renderer: WebGPURenderer, from: RenderTarget, to: RenderTarget) {
@@ -188,6 +205,8 @@ export function createCymaticFieldCache({
       const { observationCheckpointKey: checkpointKey, modalFieldSpectralSeedDirection: seed } = parameters;
       const idle = { baked: false, reset: false, advanced: false, stepCount: 0 };
       if (isDisposed || typeof renderer?.setRenderTarget !== 'function') return idle;
+      const nameMoment = () => `${clock.stepIndex} ${clock.resetToken}`;
+      const left = nameMoment();
       const { reset, stepCount, stepIndex } = advanceObserverClock(clock, {
         resetToken: parameters.observationResetToken,
         observationTimeSeconds: parameters.observationTimeSeconds,
@@ -201,18 +220,16 @@ export function createCymaticFieldCache({
       uniforms.historyRadius.value = volumeShape === 'sphere' ? BALL_READ_VOXELS : OCTANT_NODES * 2;
       const length = Math.hypot(seed[0]!, seed[1]!);
       uniforms.seedDirection.value.set(seed[0]! / length, seed[1]! / length);
-      const restart = reset || !hasHistory;
-      const restored = restart && checkpoint?.key === checkpointKey && checkpoint?.stepIndex === stepIndex;
-      const saved = restart && !restored && checkpointKey !== null;
+      const restarts = reset || !hasHistory;
+      const restored = restarts && checkpoint?.key === checkpointKey && checkpoint?.stepIndex === stepIndex;
+      const saved = restarts && !restored && checkpointKey !== null;
       prepareAperture(renderer);
       const kernel = readyResolving();
       kernel.setInvocations(resolveRuns[volumeShape]);
       kernel.run(renderer);
       if (restored) copyState(renderer, checkpoint!.target, state);
-      else if (restart) {
-        seeding.draw(renderer, nextState);
-        show(nextState);
-      } else evolve(renderer, stepCount, parameters);
+      else if (restarts) restart(renderer, { left, entered: nameMoment() }, !parameters.observationAdvancing);
+      else evolve(renderer, stepCount, parameters);
       if (saved) {
         const target = checkpoint?.target ?? createObserverTarget();
         for (const [plane, texture] of target.textures.entries()) texture.type = state.textures[plane]!.type;
@@ -225,8 +242,8 @@ export function createCymaticFieldCache({
       isPresentationStale = true;
       return {
         baked: true,
-        reset: restart,
-        advanced: !restart,
+        reset: restarts,
+        advanced: !restarts,
         checkpointRestored: restored,
         checkpointSaved: saved,
         checkpointKey,
@@ -263,6 +280,7 @@ export function createCymaticFieldCache({
         nextState,
         resolving?.kernel,
         checkpoint?.target,
+        setAside?.target,
       ]) {
         resource?.dispose();
       }
