@@ -1,4 +1,17 @@
-import { clamp, dot, exp, max, min, renderOutput, vec2, vec3, vec4 } from 'three/tsl';
+import {
+  clamp,
+  dot,
+  exp,
+  floor,
+  fract,
+  max,
+  min,
+  renderOutput,
+  screenCoordinate,
+  vec2,
+  vec3,
+  vec4,
+} from 'three/tsl';
 import type { Node, Renderer } from 'three/webgpu';
 import { DISPLAY_RADIANCE_DEFAULTS } from '#engine';
 import type { OutputMode } from '#shared';
@@ -76,6 +89,12 @@ export function applyOutputMode(
   return outputMode === 'transparent' ? vec4(shown, linearOutput.a) : vec4(shown.add(background), 1);
 }
 
+/** Half a display's step up or down, different for neighbours: without it, faint light falls off in wide bands. */
+function ditherStep(): Node<'float'> {
+  const place = dot(floor(screenCoordinate), vec2(0.06711056, 0.00583715));
+  return fract(fract(place).mul(52.9829189)).sub(0.5).div(255);
+}
+
 /**
  * The display's own curves, on the way to the screen. A transparent picture covers as much as it shines: the plasma
  * is so thin that, by its coverage alone, whoever lays the picture over another would see next to nothing of it.
@@ -84,6 +103,7 @@ export function applyDisplayCurves(
   shown: Node<'vec4'>,
   { toneMapping, outputColorSpace }: Pick<Renderer, 'toneMapping' | 'outputColorSpace'>,
 ): Node<'vec4'> {
-  const color = renderOutput(vec4(shown.rgb, 1), toneMapping, outputColorSpace).rgb.toVar() as Node<'vec3'>;
+  const curved = renderOutput(vec4(shown.rgb, 1), toneMapping, outputColorSpace).rgb as Node<'vec3'>;
+  const color = curved.add(ditherStep()).toVar();
   return vec4(color, max(shown.a, largestChannel(color)));
 }
