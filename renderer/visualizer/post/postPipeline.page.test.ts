@@ -145,10 +145,12 @@ test.for(PROBE_BACKENDS)(
   },
 );
 
-test.for(PROBE_BACKENDS)(
-  'a line of the logo that is thinner than a pixel stays whole ($backend)',
-  async ({ useWebGL }) => {
-    const stage = await openStage(useWebGL);
+test.for(
+  PROBE_BACKENDS.flatMap((backend) => [false, true].map((traaEnabled) => ({ ...backend, traaEnabled }))),
+)(
+  'a line of the logo that is thinner than a pixel stays whole ($backend, temporal smoothing: $traaEnabled)',
+  async ({ useWebGL, traaEnabled }) => {
+    const stage = await openStage(useWebGL, { traaEnabled });
     applyOutputTopology(stage.pipeline, stage.postNodes, { outputMode: 'opaque', smaaEnabled: false });
     stage.paint([0.6, 0.6, 0.6]);
     stage.square.scale.x = 0.015;

@@ -131,7 +131,7 @@ function createPostPipeline(
   });
   const readBlocks = () => {
     const pixel = ivec2(scenePass.locate(screenPassUv).div(sourceTexel));
-    const { color, mean } = readBlock(texture<'vec4'>(scenePass.blocks), pixel);
+    const { color, mean } = readBlock(texture<'vec4'>(scenePass.pictures.blocks), pixel);
     return { color: vec4(color, 1), halo: () => vec4(mean, 1) };
   };
 
@@ -185,14 +185,13 @@ function createPostPipeline(
     const seen = resolveSceneBounds(scene, camera, width, height) ?? { minX: 0, minY: 0, maxX: 0, maxY: 0 };
 
     renderer.setClearColor(0x000000, 0);
-    const isFollowed = temporal !== null && topology.temporalHistoryEnabled;
+    const isFollowed = temporal !== null && topology.temporalHistoryEnabled && !scenePass.showsIdleLogo();
     if (isFollowed) temporal.jitter(camera, width, height);
     const allowsBlocks = topology.outputMode === 'opaque' && !carrierTruthEnabled;
     const grain = scenePass.render(renderer, width, height, { allowsBlocks });
     const fromBlocks = grain === 'blocks';
     if (isFollowed) temporal.settle(camera);
-    source.value = fromBlocks ? scenePass.blocks : sceneColor;
-    if (isFollowed) source.value = temporal.render(renderer, width, height, seen);
+    source.value = isFollowed ? temporal.render(renderer, width, height, seen) : scenePass.pictures[grain];
 
     const blooms = drawBloom(width, height, seen);
     const bounds = blooms ? FULL_SCREEN : seen;

@@ -64,8 +64,10 @@ export type SceneGrain = 'pixels' | 'smooth' | 'blocks';
 
 export type DrawnScene = ScenePass & {
   readonly attachments: ReadonlyMap<string, Texture>;
-  /** The blocks' target, whose colours are those of a picture of half the size. */
-  readonly blocks: Texture;
+  /** Where `render` leaves its picture. The colours of blocks are those of a picture of half the size. */
+  readonly pictures: Readonly<Record<SceneGrain, Texture>>;
+  /** Whether only the logo is to be seen, whose edges need no help of earlier frames. */
+  readonly showsIdleLogo: () => boolean;
   /** Where to read what is to be shown at a place: half of a symmetric picture is never drawn. */
   readonly locate: (uv: Node<'vec2'>) => Node<'vec2'>;
   readonly render: (
@@ -120,24 +122,30 @@ export function createScenePass(
   }
 
   const supersampled = createSupersampledScene(formats);
+  // What is smooth by itself has only colours to keep.
+  const still = followsMotion ? createPostTarget('Tessel.still', formats.light) : target;
+  const showsIdleLogo = () => checkpoints.length === 0 && isIdleLogo(listVisibleMeshes(scene));
 
   return {
     renderTarget: target,
     getMRT: () => layout,
     attachments: new Map(target.textures.slice(1).map((texture) => [texture.name, texture])),
-    blocks: blocks.texture,
+    pictures: { pixels: target.texture, smooth: still.texture, blocks: blocks.texture },
+    showsIdleLogo,
     locate: (uv) => vec2(mix(uv.x, min(uv.x, uv.x.oneMinus()), isMirrored), uv.y),
     render(renderer, width, height, { allowsBlocks }) {
       target.setSize(width, height);
-      const meshes = layout ? [] : listVisibleMeshes(scene);
-      const volume = findLoneVolume(meshes);
+      const volume = layout ? null : findLoneVolume(listVisibleMeshes(scene));
       isMirrored.value = volume && isMirrorView(volume.matrixWorld, camera) ? 1 : 0;
       if (volume) {
         const raysFor = allowsBlocks ? volume.userData.raymarchRaysFor : 'pixels';
         renderVolume(renderer, volume, raysFor);
         return raysFor;
       }
-      if (isIdleLogo(meshes) && supersampled.render(renderer, scene, camera, target)) return 'smooth';
+      if (showsIdleLogo()) {
+        still.setSize(width, height);
+        if (supersampled.render(renderer, scene, camera, still)) return 'smooth';
+      }
       renderer.setMRT(layout);
       renderer.setRenderTarget(target);
       renderer.render(scene, camera);
@@ -145,7 +153,7 @@ export function createScenePass(
       return 'pixels';
     },
     dispose() {
-      for (const resource of [target, blocks, supersampled]) resource.dispose();
+      for (const resource of [target, still, blocks, supersampled]) resource.dispose();
     },
   };
 }
