@@ -37,11 +37,29 @@ async function findAdapter(powerPreference: GPUPowerPreference | undefined): Pro
 }
 
 /** The observer keeps its state in more bytes for each texel than every device is asked to offer. */
-const WANTED_LIMITS = { maxColorAttachmentBytesPerSample: 64 } as const;
+const WANTED_BYTES_PER_SAMPLE = 64;
 
-function resolveRequiredLimits(adapter: GPUAdapter): Record<string, number> {
-  const offered = adapter.limits.maxColorAttachmentBytesPerSample;
-  return offered >= WANTED_LIMITS.maxColorAttachmentBytesPerSample ? WANTED_LIMITS : {};
+function resolveRequiredLimits({ limits }: GPUAdapter): Record<string, number> {
+  const { maxTextureDimension2D, maxColorAttachmentBytesPerSample: offered } = limits;
+  return {
+    // A window may reach over several screens.
+    maxTextureDimension2D,
+    ...(offered >= WANTED_BYTES_PER_SAMPLE && { maxColorAttachmentBytesPerSample: WANTED_BYTES_PER_SAMPLE }),
+  };
+}
+
+const longestSides = new WeakMap<WebGPURenderer, number>();
+
+/** The most pixels that a picture of this renderer may have on each side. */
+export function readLongestSide(renderer: WebGPURenderer): number {
+  const { device, gl } = renderer.backend as { device?: GPUDevice; gl?: WebGL2RenderingContext };
+  const longest =
+    longestSides.get(renderer) ??
+    device?.limits?.maxTextureDimension2D ??
+    gl?.getParameter(gl.MAX_TEXTURE_SIZE) ??
+    Number.POSITIVE_INFINITY;
+  longestSides.set(renderer, longest);
+  return longest;
 }
 
 function sizeRendererToParent(

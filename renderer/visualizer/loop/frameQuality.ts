@@ -1,6 +1,7 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { RAYMARCH_DEFAULTS } from '#engine';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
+import { readLongestSide } from '../gpu/createVisualizerRenderer';
 import { isSoftwareRenderer } from '../gpu/softwareAdapter';
 import { applyRaymarchStepBudget } from '../runtime/stepBudget';
 import type { Frame, FrameInput } from './frame';
@@ -17,8 +18,8 @@ export function drawsInSoftware(renderer: WebGPURenderer): boolean {
 }
 
 /** Whether a machine without a GPU shows only the small logo, which it can draw sharp. */
-export const restsInSoftware = ({ governor }: LoopContext, { runtimeState }: Frame['instrument']): boolean =>
-  governor.reason === 'software-adapter' && runtimeState.idleOverlay.visible;
+export const restsInSoftware = ({ props }: LoopContext, { runtimeState }: Frame['instrument']): boolean =>
+  drawsInSoftware(props.gl) && runtimeState.idleOverlay.visible;
 
 /** Whether another frame was finished since the last call, so that there is something new to judge the GPU by. */
 export function hasNewTiming(context: LoopContext, { lastCompletedFrameAtMs }: RuntimeDiagnostics): boolean {
@@ -78,10 +79,16 @@ export function applyDetail(
 }
 
 /** Draws at a share of the canvas's own size, which the page stretches again; answers the share. */
-function scaleCanvas(context: LoopContext, { canvasPixelRatio }: FrameInput, sizeScale: number): number {
+function scaleCanvas(
+  context: LoopContext,
+  { canvasPixelRatio, surfaceSize }: FrameInput,
+  sizeScale: number,
+): number {
   const { gl, outputCompositorFrameTransfer } = context.props;
+  const isFixed = canvasPixelRatio === undefined || outputCompositorFrameTransfer;
+  const longestSide = Math.max(surfaceSize.width, surfaceSize.height) * (canvasPixelRatio ?? 1);
   // A compositor gets its frames in the size that it has asked for.
-  const share = canvasPixelRatio === undefined || outputCompositorFrameTransfer ? 1 : sizeScale;
+  const share = isFixed ? 1 : Math.min(sizeScale, readLongestSide(gl) / longestSide);
   if (share !== 1 || context.canvasShare !== 1) {
     const pixelRatio = (canvasPixelRatio ?? 1) * share;
     if (gl.getPixelRatio() !== pixelRatio) gl.setPixelRatio(pixelRatio);

@@ -151,6 +151,14 @@ test('without a GPU what moves is drawn small from the first frame on, and what 
   clock.mockRestore();
 });
 
+test('a window larger than any picture of its GPU gets the largest one', async () => {
+  const { queue } = SOFTWARE.device;
+  const device = { adapterInfo: {}, queue, limits: { maxTextureDimension2D: 32 } };
+  const { frames, drawings } = createSurface({}, { device });
+  await frames(1);
+  expect(drawings).toMatchObject([{ pixelRatio: 0.5 }]);
+});
+
 test('a frame is taken as soon as it is drawn, given out once it is finished, and dropped when it never is', async () => {
   const steps: string[] = [];
   const queue = { onSubmittedWorkDone: async () => void steps.push('submitted') };
