@@ -1,5 +1,5 @@
 import { Canvas, type CanvasProps } from '@react-three/fiber';
-import type { ReactNode } from 'react';
+import { type ReactNode, useSyncExternalStore } from 'react';
 import type { WebGPURenderer } from 'three/webgpu';
 import type { CameraPose } from '#engine';
 import { createVisualizerRenderer, type VisualizerRendererOptions } from '../gpu/createVisualizerRenderer';
@@ -7,6 +7,21 @@ import type { RuntimeFailureListener } from '../gpu/rendererErrorHooks';
 import { readRendererBackend } from '../gpu/rendererInfo';
 import type { RendererBackend } from '../recovery/rendererLifecycle';
 import { VisualizerScene, type VisualizerSceneProps } from './VisualizerScene';
+
+/** Hears when the page comes to a screen of another density, or is zoomed. */
+function subscribePixelDensity(onChange: () => void): () => void {
+  let current: MediaQueryList;
+  const follow = () => {
+    current = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+    current.addEventListener('change', change, { once: true });
+  };
+  const change = () => {
+    follow();
+    onChange();
+  };
+  follow();
+  return () => current.removeEventListener('change', change);
+}
 
 /** The canvas of one renderer, with the picture in it. Another renderer needs another canvas: mount it anew. */
 export function RenderCanvas({
@@ -32,6 +47,8 @@ export function RenderCanvas({
     /** What else stands in the canvas, before the scene. */
     children?: ReactNode;
   }) {
+  // The canvas asks for the density itself, whenever it is rendered.
+  useSyncExternalStore(subscribePixelDensity, () => devicePixelRatio);
   const { position, up, fov } = cameraPose;
   return (
     <Canvas
