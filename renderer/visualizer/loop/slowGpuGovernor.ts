@@ -50,9 +50,9 @@ const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
   { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
 ];
 
-/** Processor milliseconds of a frame of a million pixels on the software adapter, by what they are spent on. */
+/** Processor milliseconds of a frame of a million pixels without a GPU, by what they are spent on; script is one part. */
 const FRAME_COST = {
-  bakeAndShow: 40,
+  bakeAndShow: 60,
   pixels: { ray: 5, step: 2.2 },
   blocks: { ray: 18, step: 0.32 },
   smaa: 40,
