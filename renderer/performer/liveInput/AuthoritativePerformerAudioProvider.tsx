@@ -49,14 +49,15 @@ export function AuthoritativePerformerAudioProvider({
   useLayoutEffect(() => controller.followAudio(audio), [controller, audio]);
 
   const [isStarting, setStarting] = useState(false);
-  const latest = useRef({ audio, show });
+  const latestAudio = useRef(audio);
   useLayoutEffect(() => {
-    latest.current = { audio, show };
+    latestAudio.current = audio;
   });
   const [handleLiveAction] = useState(() =>
     createShowLiveAction({
-      readAudio: () => latest.current.audio,
-      readShow: () => latest.current.show,
+      readAudio: () => latestAudio.current,
+      // What was pressed a moment ago counts, though nobody has seen it yet.
+      readShow: controller.getSnapshot,
       restartOutput: controller.restartOutput,
       setStarting,
     }),
@@ -64,7 +65,7 @@ export function AuthoritativePerformerAudioProvider({
 
   useEffect(() => {
     // A file ends where the show begins; a live input is handed over.
-    if (isPerformer) latest.current.audio.handleStop().catch(() => {});
+    if (isPerformer) latestAudio.current.handleStop().catch(() => {});
   }, [isPerformer]);
 
   const [readOnAirSince] = useState(() => rememberOnAirSince());
