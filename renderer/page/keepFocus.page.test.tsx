@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { mount } from '../mount.fixture';
@@ -56,6 +56,29 @@ test.each([
     await userEvent.keyboard('1{Enter}');
     await expect.poll(focused).toBe('Type');
   }
+});
+
+function Modes() {
+  const [mode, setMode] = useState('Listen');
+  useEffect(() => {
+    if (mode !== '') return;
+    const timer = setTimeout(() => setMode('Perform'), 300);
+    return () => clearTimeout(timer);
+  }, [mode]);
+  return (
+    mode && (
+      <button key={mode} onClick={() => setMode('')} type="button">
+        {mode}
+      </button>
+    )
+  );
+}
+
+test('what comes in place of the whole view gets the focus as soon as it is there', async () => {
+  await mount(<Modes />);
+  find('Listen').focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Perform');
 });
 
 test('the keys after a click are meant for the window', async () => {

@@ -23,20 +23,20 @@ function describeSurroundings(leaving: Element): Surroundings[] {
   return surroundings;
 }
 
-/** Whatever has just lost the focus, and where it stood. */
-interface Loss {
-  readonly leaving: Element;
-  readonly surroundings: readonly Surroundings[];
-}
-
-function focusNearest({ leaving, surroundings }: Loss): void {
+/** Whether there is anything left. What has only let go of the focus is the nearest itself. */
+function focusNearest(surroundings: readonly Surroundings[]): boolean {
   for (const { element, before } of surroundings) {
-    const stops = element.isConnected ? findTabStops(element).filter((stop) => stop !== leaving) : [];
+    const stops = element.isConnected ? findTabStops(element) : [];
     if (stops.length === 0) continue;
     stops[Math.min(before, stops.length - 1)]!.focus();
-    return;
+    return true;
   }
+  return false;
 }
+
+/** Another view may take its time to appear in place of the last. */
+const RETRY_MS = 100;
+const RETRIES = 30;
 
 /**
  * Whatever has the focus may go, or be switched off, by the very key that was pressed on it. The focus then moves to
@@ -44,19 +44,20 @@ function focusNearest({ leaving, surroundings }: Loss): void {
  * click it may be nowhere, since the keys that follow are meant for the window.
  */
 export function keepFocus(): void {
-  let loss: Loss | null = null;
+  let lostIn: readonly Surroundings[] | null = null;
   let isKeyDown = false;
   /** A click, a turn of the wheel and Tab take the focus away on purpose. */
   let isTakenAway = false;
 
-  const settle = () => {
+  const settle = (retries = RETRIES) => {
     // A key that is still held would press what gets the focus now.
-    if (isKeyDown) return;
-    if (loss && document.activeElement === document.body) focusNearest(loss);
-    loss = null;
+    if (isKeyDown || !lostIn) return;
+    if (document.activeElement !== document.body || focusNearest(lostIn) || retries === 0) lostIn = null;
+    else setTimeout(settle, RETRY_MS, retries - 1);
   };
   const leave = () => {
     isTakenAway = true;
+    lostIn = null;
   };
   window.addEventListener('pointerdown', leave, true);
   window.addEventListener('wheel', leave, { capture: true, passive: true });
@@ -74,8 +75,7 @@ export function keepFocus(): void {
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget || isTakenAway) return;
-    const leaving = target as Element;
-    loss = { leaving, surroundings: describeSurroundings(leaving) };
+    lostIn = describeSurroundings(target as Element);
     // It hears of this before it goes.
     queueMicrotask(settle);
   });
