@@ -249,6 +249,21 @@ describe('at 48000 Hz', () => {
     expect(phase()).toBe('ready');
   });
 
+  test('a media element whose file breaks off ends there, and plays again from its start', async () => {
+    const { session } = check;
+    // Cut within a sample.
+    const file = createWaveFile(createNoise(48000), 48000).slice(0, 100_001);
+    const element = new Audio(URL.createObjectURL(file));
+    await session.loadStream({ element, duration: 1 });
+    const onEnded = vi.fn();
+    session.setAudioEndedCallback(onEnded);
+    for (const plays of [1, 2]) {
+      expect(await session.playPauseAudio()).toBe(true);
+      await waitFor(() => phase() === 'ended');
+      expect([onEnded.mock.calls.length, position()]).toEqual([plays, 0]);
+    }
+  });
+
   test('a media element gets its analysis back while it plays, and none after a pause', async () => {
     const { session, analysis } = check;
     const element = new Audio(URL.createObjectURL(createWaveFile(createNoise(48000 * 20), 48000)));

@@ -46,12 +46,15 @@ export function createStreamPlayback({
       // One that breaks while it rests says so when it is to play.
       if (loaded?.element !== element || (element.paused && !element.ended)) return;
       analysis.readConsumer()?.end();
-      const endTime = normalizeDuration(element.duration);
+      const { error } = element;
+      const endTime = normalizeDuration(error ? element.currentTime : element.duration);
       element.pause();
-      if (element.error) element.load();
+      if (error) element.load();
       else setElementTime(element, 0);
       timeline.reposition();
-      timeline.finish('natural', endTime, { playbackSessionId: recorder.readSessionId() });
+      timeline.finish(error ? 'premature' : 'natural', endTime, {
+        playbackSessionId: recorder.readSessionId(),
+      });
       timeline.reportEnd();
     },
     onDurationChange: (element) => timeline.setDuration(element.duration),
