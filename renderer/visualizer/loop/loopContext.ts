@@ -4,7 +4,6 @@ import {
   type RenderQualityProfile,
 } from '#engine';
 import type { AudioSession } from '../../audio/session/audioSession';
-import { createRaymarchAuditFixtureAdapter } from '../diagnostics/auditFixture';
 import { type AuditNotifier, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
 import { createRenderProbeRecorder } from '../diagnostics/renderProbeRecorder';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
@@ -95,17 +94,7 @@ export function createLoopContext(options: RenderLoopOptions) {
     notifyAudit: wrapAuditSnapshotNotifier(props.onAuditSnapshotChange) as AuditNotifier | null,
     logFailure: createFailureLog('A frame could not be finished'),
   };
-  const auditFixture = createRaymarchAuditFixtureAdapter({
-    read: () => context.props,
-    instrumentRef: refs.instrumentRef,
-    renderProfileRef,
-    readControls: () => context.appliedControls,
-    restoreControls(controls) {
-      replaceControls(context, controls);
-    },
-    requestFrame,
-  });
-  return Object.assign(context, { auditFixture });
+  return context;
 }
 
 /** Lets the next frame apply these controls anew. */

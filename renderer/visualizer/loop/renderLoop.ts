@@ -5,7 +5,6 @@ import {
 } from '#engine';
 import { resetTestReadiness } from '../../page/testReadiness';
 import { subscribeControlsChange } from '../../state/controlsEvents';
-import { installAuditFixtureAdapter } from '../diagnostics/auditFixture';
 import { DISABLED_AUDIT_NOTICE, wrapAuditSnapshotNotifier } from '../diagnostics/auditSnapshot';
 import { createRuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import { installTailDiagnosticsApi } from '../diagnostics/tailDiagnostics';
@@ -131,7 +130,6 @@ function connectToPage(
       const holdUntilMs = Math.max(uiInteraction.holdUntilMs, performance.now() + UI_INTERACTION_HOLD_MS);
       Object.assign(uiInteraction, { holdUntilMs, lastSource: source, lastKind: kind });
     }),
-    installAuditFixtureAdapter(context.auditFixture),
     followVisibility(context),
   ];
   return () => {

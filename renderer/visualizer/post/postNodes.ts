@@ -18,9 +18,6 @@ export type OutputTopology = {
   readonly smaaEnabled: boolean;
 };
 
-export const CHECKPOINT_AOV_MODES = ['off', 'base', 'current'] as const;
-export type CheckpointAovMode = (typeof CHECKPOINT_AOV_MODES)[number];
-
 /** The bloom controls as the shaders read them. */
 export type BloomUniforms = {
   /** 1 or 0. */
@@ -63,9 +60,6 @@ export type PostNodes = {
   /** The morphological anti-aliasing in use, or null. */
   smaaNode: PostStage | null;
   readonly carrierTruthEnabled: boolean;
-  readonly checkpointAovMode: CheckpointAovMode;
-  /** The raymarch's own quantities by attachment name, where a checkpoint mode asks for them. */
-  readonly checkpointAovs: ReadonlyMap<string, Texture> | null;
   visualIdleFinalized?: boolean;
   /** Rebuilds the last stages for another topology. */
   readonly composeOutput: (topology: OutputTopology) => void;

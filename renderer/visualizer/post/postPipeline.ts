@@ -25,14 +25,7 @@ import { createHalfFloatEdgesSmaa, type HalfFloatEdgesSmaa } from './halfFloatEd
 import { applyDisplayCurves, applyOutputMode, composeLinearOutput, createOpticalPsf } from './outputCompose';
 import { buildOutputTopologyKey, resolveSmaaEnabled } from './outputTopology';
 import { createPairedSeparableBloom } from './pairedSeparableBloom';
-import {
-  type BloomUniforms,
-  CHECKPOINT_AOV_MODES,
-  type CheckpointAovMode,
-  type OutputTopology,
-  type PostNodes,
-  type PostPipeline,
-} from './postNodes';
+import type { BloomUniforms, OutputTopology, PostNodes, PostPipeline } from './postNodes';
 import { createPostTarget, resolvePostFormats } from './postTargets';
 import { resolveSceneBounds } from './sceneBounds';
 import { createScenePass } from './scenePass';
@@ -44,7 +37,6 @@ export type BuiltPipeline = { readonly pipeline: PostPipeline; readonly postNode
 export type PipelineOptions = {
   /** A resolved profile, or the wishes that make one. */
   renderProfile?: unknown;
-  checkpointAovMode?: unknown;
   /** For pictures that are drawn once: nothing in them waits for what an earlier frame found out. */
   drawsStills?: boolean;
 };
@@ -52,14 +44,9 @@ export type PipelineOptions = {
 /** What one pipeline is built of; the backend and the profile decide. */
 type PipelinePlan = {
   readonly renderProfile: RenderQualityProfile;
-  readonly checkpointAovMode: CheckpointAovMode;
   readonly isFallback: boolean;
   readonly drawsStills: boolean;
 };
-
-export function normalizeCheckpointAovMode(value: unknown): CheckpointAovMode {
-  return CHECKPOINT_AOV_MODES.find((mode) => mode === value) ?? 'off';
-}
 
 export function readPipelineRenderProfile(profile: unknown): RenderQualityProfile {
   const record = isRecord(profile) ? profile : {};
@@ -78,12 +65,10 @@ function createPostPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile, checkpointAovMode, isFallback, drawsStills }: PipelinePlan,
+  { renderProfile, isFallback, drawsStills }: PipelinePlan,
 ): BuiltPipeline {
   const { carrierTruthEnabled } = renderProfile;
-  const capturesCheckpoints = checkpointAovMode !== 'off';
-  const followsMotion =
-    renderProfile.traaEnabled && !(carrierTruthEnabled || capturesCheckpoints || isFallback);
+  const followsMotion = renderProfile.traaEnabled && !(carrierTruthEnabled || isFallback);
   const formats = resolvePostFormats(renderer);
   const bloomUniforms: BloomUniforms = {
     enabled: uniform(RENDER_DEFAULTS.bloomEnabled ? 1 : 0),
@@ -94,15 +79,10 @@ function createPostPipeline(
   const outputUniforms = { backgroundColor: uniform(new Color(RENDER_DEFAULTS.outputBackgroundColor)) };
   const temporalHistoryBlendUniform = uniform(1);
 
-  const scenePass = createScenePass(scene, camera, formats, { followsMotion, checkpointAovMode });
+  const scenePass = createScenePass(scene, camera, formats, followsMotion);
   const sceneColor = scenePass.renderTarget.texture;
-  const temporal = followsMotion
-    ? createTemporalPass(
-        sceneColor,
-        scenePass.attachments.get('velocity')!,
-        temporalHistoryBlendUniform,
-        formats,
-      )
+  const temporal = scenePass.velocity
+    ? createTemporalPass(sceneColor, scenePass.velocity, temporalHistoryBlendUniform, formats)
     : null;
   // Halo, bloom and compose read the scene, or its temporal mean.
   const source = texture<'vec4'>(sceneColor);
@@ -251,8 +231,6 @@ function createPostPipeline(
     temporalHistoryCutFramesRemaining: 0,
     smaaNode: null,
     carrierTruthEnabled,
-    checkpointAovMode,
-    checkpointAovs: capturesCheckpoints ? scenePass.attachments : null,
     fallbackOutputPipeline: isFallback,
     composeOutput(next) {
       topology = next;
@@ -283,18 +261,17 @@ export function createWebGpuPostPipeline(
   renderer: Renderer,
   scene: Scene,
   camera: Camera,
-  { renderProfile = null, checkpointAovMode = 'off', drawsStills = false }: PipelineOptions = {},
+  { renderProfile = null, drawsStills = false }: PipelineOptions = {},
 ): BuiltPipeline | null {
   if (isWebGl(renderer)) return null;
   return createPostPipeline(renderer, scene, camera, {
     renderProfile: readPipelineRenderProfile(renderProfile),
-    checkpointAovMode: normalizeCheckpointAovMode(checkpointAovMode),
     isFallback: false,
     drawsStills,
   });
 }
 
-type WebGlPipelineOptions = Omit<PipelineOptions, 'checkpointAovMode'> & {
+type WebGlPipelineOptions = PipelineOptions & {
   /** Both kinds of anti-aliasing. A fallback does without them, but not what was chosen for being faster. */
   smoothsEdges?: boolean;
 };
@@ -313,7 +290,6 @@ export function createWebGlFallbackPipeline(
   if (!isWebGl(renderer)) return null;
   return createPostPipeline(renderer, scene, camera, {
     renderProfile: readPipelineRenderProfile(renderProfile),
-    checkpointAovMode: 'off',
     isFallback: !smoothsEdges,
     drawsStills,
   });

@@ -27,9 +27,6 @@ export const VOLUME_MARGIN = 1.01;
 
 /** What a draw of the volume leaves for the scene pass's further outputs to read, under these names. */
 export const RAYMARCH_SHADER_VARIABLES = {
-  baseLight: property('vec3', 'tesselRaymarchBaseLight'),
-  accentLight: property('vec3', 'tesselRaymarchAccentLight'),
-  transmittance: property('float', 'tesselRaymarchTransmittance'),
   /** How far the light moved over the screen since the last frame. */
   motion: property('vec2', 'tesselRaymarchMotion'),
   /** How many texels the pixel's ray read: for measurements. */
@@ -134,10 +131,8 @@ export function createRaymarchVolumeOutput({
   return Fn((builder: NodeBuilder) => {
     const outputs = builder.renderer.getMRT();
     const followsMotion = outputs?.has('velocity') === true;
-    const splitsLight = outputs?.has('baseRadiance') === true;
     const countsReads = outputs?.has('reads') === true;
     const light = vec3(0).toVar();
-    const baseLight = vec3(0).toVar();
     const lightDistance = float(0).toVar();
     const transmittance = float(1).toVar();
     const reads = float(0).toVar();
@@ -174,12 +169,10 @@ export function createRaymarchVolumeOutput({
           If(found, () => {
             const { baseRadiance, accent, extinction } = medium.resolve({ from, to });
             const { falloff, segmentIntegral } = integrateSegmentExtinction(extinction, to.sub(from));
-            const gained = baseRadiance.mul(transmittance.mul(segmentIntegral)).toConst();
-            light.addAssign(gained.mul(accent.add(1)));
-            if (splitsLight) baseLight.addAssign(gained);
+            const gained = baseRadiance.mul(transmittance.mul(segmentIntegral)).mul(accent.add(1)).toConst();
+            light.addAssign(gained);
             if (countsReads) reads.addAssign(1);
-            if (followsMotion)
-              lightDistance.addAssign(gained.g.mul(accent.add(1)).mul(from.add(to).mul(0.5)));
+            if (followsMotion) lightDistance.addAssign(gained.g.mul(from.add(to).mul(0.5)));
             transmittance.mulAssign(falloff);
           });
         });
@@ -195,11 +188,6 @@ export function createRaymarchVolumeOutput({
       named.motion.assign(light.g.greaterThan(1e-6).select(moved, vec2(0)));
     }
     if (countsReads) named.reads.assign(reads);
-    if (splitsLight) {
-      named.baseLight.assign(baseLight);
-      named.accentLight.assign(light.sub(baseLight));
-      named.transmittance.assign(transmittance);
-    }
     return vec4(light, clamp(transmittance.oneMinus(), 0, 1));
   })();
 }
