@@ -132,7 +132,6 @@ const TARGETS = [
       programs('desktop', {
         main: 'desktop/main.ts',
         audioCaptureUtility: 'desktop/capture/utility/utilityMain.ts',
-        outputCoordinator: 'desktop/output/coordinator/utilityMain.ts',
         desktopUpdateTrustUtility: 'desktop/update/release/trustUtilityMain.ts',
       }),
       classicScript('desktop/bridges', 'desktop/bridges/main.ts'),

@@ -54,7 +54,6 @@ export type OutputHelperCommand = (typeof OUTPUT_HELPER_COMMANDS)[keyof typeof O
 
 /** Requests of the helper. */
 export const OUTPUT_HELPER_PARENT_COMMANDS = Object.freeze({
-  setLiveInputState: 'set-live-input-state',
   /** The screen that shows the program has the keyboard, which belongs to the operator. */
   takeBackFocus: 'take-back-focus',
   audioCapture: 'audio-capture',

@@ -20,7 +20,6 @@ import {
 } from '#shared';
 import type { GraphicsDevice, Page, Port } from '#shell';
 import { choosePatience } from '../../life/patience';
-import { createCoordinatorRuntime } from '../coordinator/coordinatorRuntime';
 import type { StructureExportMessage } from '../coordinator/sinkSession';
 import type { SessionImageRouter } from '../monitor/sessionImageRouter';
 import { assembleOutputNativeRuntime } from './assembleOutputNativeRuntime';
@@ -98,8 +97,6 @@ export interface OutputRuntimeOptions {
   readonly monitor: Consumer;
   onStatusChange(status: OutputStatus): void;
   onStructureExportMessage(message: StructureExportMessage): void;
-  /** Switches the live input of the main window. */
-  setLiveInputState(enabled: boolean): Promise<unknown>;
   readonly importVexanOutputModule?: Parameters<
     typeof createOutputBackendRuntime
   >[0]['importVexanOutputModule'];
@@ -428,7 +425,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     emitStatusChange,
   });
   const coordinator = createCoordinatorHost({
-    createCoordinator: createCoordinatorRuntime,
     createPortPair: options.createPortPair,
     onDiagnosticsChange(diagnostics) {
       coordinatorDiagnostics = diagnostics;

@@ -57,7 +57,6 @@ function setUp() {
         getOutputBackendAvailability: () => ({ supported: true, reason: null }),
         createProgramSession: async (options: never) => createSession(options),
       }) as never,
-    setLiveInputState: async () => null,
     onStructureExportMessage() {},
     onStatusChange: (status) => statuses.push(status),
     detailedDiagnosticsEnabled: true,

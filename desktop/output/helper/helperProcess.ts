@@ -148,8 +148,6 @@ function startOutput() {
       onStopped: (identity) => channel.send({ type: types.programMonitorStopped, identity }),
     },
     sendUpdateWorkSafetyMessage: channel.send,
-    setLiveInputState: (enabled) =>
-      channel.invoke(OUTPUT_HELPER_PARENT_COMMANDS.setLiveInputState, { enabled }),
     onStructureExportMessage: (message) => channel.send({ type: types.structureExportMessage, message }),
     onStatusChange(status) {
       const page = output?.getStagePage();

@@ -102,7 +102,7 @@ describe.each([
   test('what it asks its parent ends with the answer, or with the line', async () => {
     const { parent, channel, controller, quit } = start(structured);
     const answered = channel.invoke('audio-capture', 'text');
-    const refused = expect(channel.invoke('set-live-input-state')).rejects.toThrow('No window.');
+    const refused = expect(channel.invoke('take-back-focus')).rejects.toThrow('No window.');
     const lost = expect(channel.invoke('audio-capture')).rejects.toThrow('Helper parent channel closed.');
     const type = 'output-helper:parent-response';
     await parent.say(

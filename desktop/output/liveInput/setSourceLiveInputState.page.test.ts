@@ -31,8 +31,7 @@ const mainWindow = {
     ) => step(...values),
   },
 };
-const set = (enabled: boolean, isCurrent?: () => boolean) =>
-  setSourceLiveInputState({ getMainWindow: () => mainWindow, enabled, isCurrent });
+const set = (enabled: boolean) => setSourceLiveInputState(mainWindow, enabled);
 
 test('a button that says so already, or has nothing to stop, is left alone', async () => {
   expect(await set(false)).toEqual({ ok: true, changed: false, state: null });
@@ -97,21 +96,9 @@ test('going live chooses a source that needs no setup first', async () => {
   expect(chosen).toEqual(['device']);
 });
 
-test('without a window somebody else is asked, and an overtaken request does nothing more', async () => {
-  const getMainWindow = () => null;
-  expect(await setSourceLiveInputState({ getMainWindow, enabled: true })).toEqual({
+test('without a window there is nothing to press', async () => {
+  expect(await setSourceLiveInputState(null, true)).toEqual({
     ok: false,
     error: 'Main window is unavailable.',
   });
-  const onUnavailable = async (enabled: boolean) => ({ asked: enabled });
-  expect(await setSourceLiveInputState({ getMainWindow, enabled: true, onUnavailable })).toEqual({
-    asked: true,
-  });
-  const { clicks } = showLiveButton('idle', null);
-  let asked = 0;
-  expect(await set(true, () => ++asked < 3)).toEqual({
-    ok: false,
-    error: 'LIVE input request was superseded.',
-  });
-  expect(clicks).toEqual([]);
 });

@@ -33,33 +33,16 @@ export type LiveInputStateResult =
   | { readonly ok: true; readonly changed: boolean; readonly state: string | null }
   | { readonly ok: false; readonly error: string; readonly state?: string | null };
 
-export interface SourceLiveInputRequest<Fallback> {
-  readonly getMainWindow: () => SourceWindow | null | undefined;
-  readonly enabled: boolean;
-  /** Asked instead where there is no main window. */
-  readonly onUnavailable?: (enabled: boolean) => Fallback;
-  /** Once false, nothing more is done to the page. */
-  readonly isCurrent?: () => boolean;
-}
-
 const wait = (delayMs: number) => new Promise<void>((resolve) => setTimeout(resolve, delayMs));
 
 /** Starts or stops the live input as an operator would, by the live button of the main window. It never fails. */
-export async function setSourceLiveInputState<Fallback = never>({
-  getMainWindow,
-  enabled,
-  onUnavailable,
-  isCurrent = () => true,
-}: SourceLiveInputRequest<Fallback>): Promise<LiveInputStateResult | Awaited<Fallback>> {
-  const window = getMainWindow();
-  if (!window || window.isDestroyed()) {
-    return onUnavailable ? await onUnavailable(enabled) : { ok: false, error: 'Main window is unavailable.' };
-  }
+export async function setSourceLiveInputState(
+  window: SourceWindow | null | undefined,
+  enabled: boolean,
+): Promise<LiveInputStateResult> {
+  if (!window || window.isDestroyed()) return { ok: false, error: 'Main window is unavailable.' };
   try {
-    return await operateLiveButton(enabled ? 'live' : 'idle', async (step, ...values) => {
-      if (!isCurrent()) throw new Error('LIVE input request was superseded.');
-      return window.page.run(step, ...values);
-    });
+    return await operateLiveButton(enabled ? 'live' : 'idle', window.page.run);
   } catch (error) {
     return { ok: false, error: readErrorMessage(error) };
   }

@@ -26,7 +26,7 @@ export interface HelperDebugCommandsOptions {
   getChild(): ChildProcess | null;
   readonly requests: Pick<HelperRequests, 'invokeHelper' | 'invokeBoundHelper'>;
   restart(): ReturnType<HelperSupervisor['restart']>;
-  setSourceLiveInputState?: ((enabled: boolean) => Promise<unknown>) | null;
+  setSourceLiveInputState?: (enabled: boolean) => Promise<unknown>;
   getSourceState(): unknown;
 }
 

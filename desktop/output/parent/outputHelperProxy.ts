@@ -43,9 +43,6 @@ export const HELPER_SHUTDOWN_TIMEOUT_MS = 1000;
 export const HELPER_FORCE_KILL_TIMEOUT_MS = 1000;
 export const UNEXPECTED_HELPER_RECOVERY_DELAY_MS = 50;
 
-/** Switches live input on or off as a user would, in the main window, and stops when that is no longer current. */
-export type SetSourceLiveInputState = (enabled: boolean, isCurrent?: () => boolean) => Promise<unknown>;
-
 export interface OutputHelperProxyOptions {
   readonly createPortPair: Shell['createPortPair'];
   readonly platform: string;
@@ -62,7 +59,8 @@ export interface OutputHelperProxyOptions {
   getConnectedDisplays(): readonly OutputDisplayRecord[];
   readonly audioCapture?: HelperAudioCapture | null;
   readonly createProgramMonitor?: CreateProgramMonitor | null;
-  readonly setSourceLiveInputState?: SetSourceLiveInputState | null;
+  /** Switches live input on or off as a user would, in the main window. */
+  readonly setSourceLiveInputState?: (enabled: boolean) => Promise<unknown>;
   /** Brings the keyboard back to the operator's window. */
   readonly takeBackFocus?: () => void;
 }
@@ -304,12 +302,6 @@ export function createOutputHelperProxy({
       case OUTPUT_HELPER_PARENT_COMMANDS.audioCapture:
         if (audioCapture) return audioCapture.handleHelperRequest(child, payload);
         break;
-      case OUTPUT_HELPER_PARENT_COMMANDS.setLiveInputState: {
-        const enabled = isRecord(payload) && Boolean(payload.enabled);
-        if (setSourceLiveInputState)
-          return setSourceLiveInputState(enabled, () => isCurrentWritableHelper(child));
-        break;
-      }
       case OUTPUT_HELPER_PARENT_COMMANDS.takeBackFocus:
         return takeBackFocus?.();
     }

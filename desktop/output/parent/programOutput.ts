@@ -89,8 +89,7 @@ export function installProgramOutput({
             if (page) pushTo(page, PROGRAM_MONITOR_CHANNELS, 'subscribeState', state);
           },
         }),
-      setSourceLiveInputState: (enabled, isCurrent) =>
-        setSourceLiveInputState({ getMainWindow, enabled, isCurrent }),
+      setSourceLiveInputState: (enabled) => setSourceLiveInputState(getMainWindow(), enabled),
       takeBackFocus() {
         const window = getMainWindow();
         if (window?.isVisible()) window.focus();

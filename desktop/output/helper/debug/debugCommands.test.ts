@@ -20,7 +20,6 @@ function setUp(options: Partial<OutputDebugOptions> = {}) {
     restartCoordinator: () => {},
     recreateNativeOutputStageWindow: async () => {},
     recreateNativeOutputSurface: async () => {},
-    setLiveInputState: async (enabled) => ({ enabled }),
     getNativePublisherStatus: () => ({ alive: true }),
     getNativeOutputStageTraceSnapshot: () => ({ trace: [] }),
     resetNativeOutputBenchmarkStats() {
@@ -48,7 +47,7 @@ test('readings answer at once, and whatever disturbs the output asks first', asy
   expect(asked).not.toHaveBeenCalled();
 
   expect(await run('restart-coordinator')).toEqual({ ok: true });
-  expect(await run('set-live-input-state', { enabled: 1 })).toEqual({ enabled: false });
+  expect(await run('recreate-stage-window')).toEqual({ ok: true });
   expect(asked).toHaveBeenCalledTimes(2);
   const error = 'Unknown output debug command: ';
   expect(await run('constructor', 7)).toEqual({ ok: false, error: `${error}constructor`, payload: 7 });

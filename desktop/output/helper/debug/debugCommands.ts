@@ -29,8 +29,6 @@ export interface OutputDebugOptions {
   restartCoordinator(): void;
   recreateNativeOutputStageWindow(): Promise<void>;
   recreateNativeOutputSurface(): Promise<void>;
-  /** Switches the main window's live input. */
-  setLiveInputState(enabled: boolean): Promise<unknown>;
   getNativePublisherStatus(): unknown;
   getNativeOutputStageTraceSnapshot(selection: Payload): object;
   resetNativeOutputBenchmarkStats(): unknown;
@@ -94,7 +92,6 @@ export function createOutputDebugRuntime({ stageDebugTimeoutMs = 2000, ...option
     },
     'recreate-stage-window': () => options.recreateNativeOutputStageWindow().then(() => done),
     'recreate-native-output-surface': () => options.recreateNativeOutputSurface().then(() => done),
-    'set-live-input-state': ({ enabled }) => options.setLiveInputState(enabled === true),
     'run-stage-alpha-probe': () =>
       getPage()
         ?.run(probeStageAlpha)

@@ -11,18 +11,12 @@ import {
   type CoordinatorDiagnostics,
   createEmptyDiagnostics,
 } from '../../coordinator/coordinatorDiagnostics';
-import type { CoordinatorRuntime, StructureExportSampleRequest } from '../../coordinator/coordinatorRuntime';
+import {
+  type CoordinatorRuntime,
+  createCoordinatorRuntime,
+  type StructureExportSampleRequest,
+} from '../../coordinator/coordinatorRuntime';
 import type { StructureExportMessage } from '../../coordinator/sinkSession';
-
-/** A coordinator, wherever it runs. */
-export type HostedCoordinator = Omit<CoordinatorRuntime, 'getDiagnostics'>;
-
-export interface CoordinatorEvents {
-  onDiagnosticsChange(diagnostics: CoordinatorDiagnostics): void;
-  onStructureExportMessage(message: StructureExportMessage): void;
-  /** Only a coordinator in a process of its own can be lost. */
-  onLost(): void;
-}
 
 /** What the coordinator reports, and how its host fares. */
 export interface HostedCoordinatorDiagnostics extends CoordinatorDiagnostics {
@@ -32,7 +26,6 @@ export interface HostedCoordinatorDiagnostics extends CoordinatorDiagnostics {
 }
 
 export interface CoordinatorHostOptions {
-  createCoordinator(events: CoordinatorEvents): HostedCoordinator;
   createPortPair(): readonly [Port, Port];
   /** Hears the whole of it after each change, for the first time while the host is being made. */
   readonly onDiagnosticsChange?: MirrorObserver<[HostedCoordinatorDiagnostics]>;
@@ -59,13 +52,12 @@ export interface CoordinatorHost {
 const GONE = { ...createEmptyDiagnostics(), alive: false, connected: false };
 
 export function createCoordinatorHost({
-  createCoordinator,
   createPortPair,
   onDiagnosticsChange,
   onStructureExportMessage,
 }: CoordinatorHostOptions): CoordinatorHost {
   let diagnostics: HostedCoordinatorDiagnostics = { ...GONE, restartCount: 0 };
-  let coordinator: HostedCoordinator | null = null;
+  let coordinator: CoordinatorRuntime | null = null;
   const stages = new Map<string, Page>();
   let sendToSource: ((message: unknown) => unknown) | null = null;
   let sourcePort: Port | null = null;
@@ -102,15 +94,11 @@ export function createCoordinatorHost({
   }
 
   function start() {
-    coordinator = createCoordinator({
+    coordinator = createCoordinatorRuntime({
       onDiagnosticsChange: ({ sinks, ...reported }) =>
         // A new coordinator knows nothing of stages that haven't come back to it yet.
         emit({ ...reported, alive: true, connected: true, sinks: { ...diagnostics.sinks, ...sinks } }),
-      onStructureExportMessage: (message) => notifyMirrorObserver(onStructureExportMessage, message),
-      onLost() {
-        emit({ ...GONE, restartCount: diagnostics.restartCount + 1 });
-        start();
-      },
+      onStructureExportMessage,
     });
     connectSource();
     for (const [sink, page] of stages) connectSink(sink, page);
