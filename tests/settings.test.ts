@@ -68,3 +68,10 @@ test('a look found by name, seen, kept as a preset, and a view of it are all the
   await clickAwake(button('Camera views'), camera());
   await tessel.page.getByText('From above').waitFor();
 });
+
+test('the licenses of what comes with the pages can be read there, without a network', async () => {
+  await clickAwake(button('Toggle settings'));
+  await button('License').click();
+  await tessel.page.getByRole('dialog', { name: 'Licenses' }).getByText('three.js authors').waitFor();
+  await button('Done').click();
+});

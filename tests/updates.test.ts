@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -233,6 +234,16 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     }
     served = whole;
     expect(isInstalled(oldPackage)).toBe(true);
+  }, 180_000);
+
+  test('stays as it is when its file has been moved away from where it would be replaced', async () => {
+    install(oldPackage);
+    const { page } = await start();
+    await reaches(page, 'ready-to-install');
+    renameSync(program, `${program}.moved`);
+    await clickRestart(page);
+    expect(await reaches(page, 'error')).toMatchObject({ error: 'update-install-failed' });
+    await page.getByText('Update didn’t finish').waitFor();
   }, 180_000);
 
   test('starts as the old or the new one, whenever an installation is cut short', async () => {

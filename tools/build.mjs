@@ -31,6 +31,7 @@ export const BUILD_CONFIG = {
   crashReportEndpoint: process.env.TESSEL_CRASH_REPORT_ENDPOINT ?? '',
   crashReportEnvironment: process.env.TESSEL_CRASH_REPORT_ENVIRONMENT ?? '',
   bugReportUrl: process.env.TESSEL_BUG_REPORT_URL ?? '',
+  downloadPage: process.env.TESSEL_DOWNLOAD_PAGE ?? '',
   downloadsOrigin: process.env.TESSEL_DOWNLOADS_ORIGIN ?? '',
   releasePublicKey: process.env.TESSEL_RELEASE_PUBLIC_KEY ?? '',
   releaseQualification: JSON.parse(process.env.TESSEL_RELEASE_QUALIFICATION || 'null'),
@@ -58,6 +59,8 @@ const pages = (root, outDir, entries) => ({
     outDir: join(DIST, outDir),
     emptyOutDir: false,
     copyPublicDir: root === 'renderer',
+    // What the pages contain of others has to come with its license.
+    license: root === 'renderer' && { fileName: 'licenses.md' },
     // Worklets and models are loaded by address; the pages' policies allow no data addresses.
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 4096,

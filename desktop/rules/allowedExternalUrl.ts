@@ -1,10 +1,11 @@
-import { MAKER_ADDRESSES, OUTSIDE_ADDRESSES } from '#shared';
+import { DOWNLOAD_PAGE_ADDRESS, MAKER_ADDRESSES, OUTSIDE_ADDRESSES } from '#shared';
 
 /** The maker's own web site. */
 export const DEFAULT_ALLOWED_EXTERNAL_ORIGINS: readonly string[] = [
   MAKER_ADDRESSES.site,
   MAKER_ADDRESSES.wwwSite,
   MAKER_ADDRESSES.downloads,
+  ...(DOWNLOAD_PAGE_ADDRESS ? [DOWNLOAD_PAGE_ADDRESS] : []),
 ];
 
 /** Everywhere a link of the interface may lead. */

@@ -77,8 +77,9 @@ describe('an installation', () => {
     expect(install.isLocked() && install.hasInvoked()).toBe(true);
 
     install.events.emit('error', new Error('disk full'));
+    install.events.emit('error', new Error('disk full'));
     expect(install.app.exit).toHaveBeenCalledWith(1);
-    expect(install.app.relaunch).not.toHaveBeenCalled();
+    expect(install.app.relaunch).toHaveBeenCalledOnce();
     expect(readRecord()).toMatchObject({ phase: 'failed', errorCode: 'update-installer-error' });
   });
 

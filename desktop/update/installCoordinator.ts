@@ -101,13 +101,16 @@ export function createDesktopUpdateInstallCoordinator({
 
   function hearInstallerError() {
     hasInstallerFailed = true;
-    recordFailure('update-installer-error');
-    report('update-installer-error');
+    let reason = 'update-installer-error';
+    if (isInvoked) reason = startAgain(reason);
+    else recordFailure(reason);
+    report(reason);
     if (isInvoked) exit();
   }
 
   /** What ran is gone, so the application starts again as it was. */
-  function recoverBeforeInvocation(reason: string) {
+  function startAgain(reason: string) {
+    if (isRecoveryScheduled) return reason;
     let outcome = reason;
     try {
       persist({ ...record!, phase: 'failed', errorCode: reason, recoveryRelaunchRequested: true });
@@ -188,7 +191,7 @@ export function createDesktopUpdateInstallCoordinator({
     }
 
     if (hasDisposed) {
-      if (!isInvoked) reason = recoverBeforeInvocation(reason);
+      reason = startAgain(reason);
       const result = report(reason);
       exit();
       return result;

@@ -1,5 +1,4 @@
-import { accessSync, constants } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import {
   type DesktopUpdateInstallerKind,
   type DesktopUpdateStatus,
@@ -18,6 +17,7 @@ import { resolveDesktopUpdateQualification } from './release/qualification';
 import { createDesktopUpdateCatalog, type DesktopUpdateCatalog } from './release/releaseCatalog';
 import { createDesktopUpdateTrustStore } from './release/trustStore';
 import { DESKTOP_RELEASE_METADATA_PUBLIC_KEYS } from './releaseSettings';
+import { canReplaceProgram } from './transport/appImageUpdater';
 import { createDesktopUpdateRuntime, type DesktopUpdateRuntime } from './updateRuntime';
 import { NATIVE_INSTALLERS, resolveDesktopUpdateInstallerKind } from './updateSelection';
 import { parseVersion } from './updateVersions';
@@ -46,7 +46,11 @@ export interface UpdatesOptions {
 const CATALOG_PLATFORMS: Readonly<Record<string, string>> = { darwin: 'macos', win32: 'windows' };
 
 /** The catalog of this build; only an installed application with a key has one. */
-function openReleaseCatalog(shell: Shell, programFolder: string): DesktopUpdateCatalog | null {
+function openReleaseCatalog(
+  shell: Shell,
+  programFolder: string,
+  signal: AbortSignal,
+): DesktopUpdateCatalog | null {
   const { app, platform } = shell;
   const channel = parseVersion(app.getVersion())?.pre.length ? 'beta' : 'stable';
   const catalogId = `${channel}/${CATALOG_PLATFORMS[platform] ?? platform}/${process.arch}`;
@@ -61,6 +65,7 @@ function openReleaseCatalog(shell: Shell, programFolder: string): DesktopUpdateC
       createDesktopUpdateCredentialStore({
         service,
         account,
+        signal,
         spawnUtility: () => spawnCredentialUtility(shell, programFolder),
       }),
   });
@@ -71,13 +76,7 @@ function openReleaseCatalog(shell: Shell, programFolder: string): DesktopUpdateC
 function findInstallerKind({ app, platform }: Shell): DesktopUpdateInstallerKind {
   const kind = resolveDesktopUpdateInstallerKind({ platform, isPackaged: app.isPackaged });
   if (!NATIVE_INSTALLERS[kind]) return kind;
-  if (kind !== 'appimage') return 'unsupported';
-  try {
-    accessSync(dirname(process.env.APPIMAGE!), constants.W_OK);
-    return kind;
-  } catch {
-    return 'unsupported';
-  }
+  return kind === 'appimage' && canReplaceProgram() ? kind : 'unsupported';
 }
 
 const withoutArguments =
@@ -97,6 +96,7 @@ export function installUpdates(options: UpdatesOptions): Updates {
   });
   const { appVersion: version, gitSha, buildId } = build;
 
+  const life = new AbortController();
   const installCoordinator = createDesktopUpdateInstallCoordinator({
     app,
     attemptPath: join(app.getPath('userData'), 'native-update-attempt.json'),
@@ -116,7 +116,7 @@ export function installUpdates(options: UpdatesOptions): Updates {
   const runtime: DesktopUpdateRuntime = createDesktopUpdateRuntime({
     build,
     installerKind: findInstallerKind(shell),
-    catalog: openReleaseCatalog(shell, programFolder),
+    catalog: openReleaseCatalog(shell, programFolder, life.signal),
     createTransport: async (wish) =>
       (await import('./transport/updateTransport')).createDesktopUpdateTransport({ ...wish, app }),
     outputSafety,
@@ -146,6 +146,7 @@ export function installUpdates(options: UpdatesOptions): Updates {
     },
     async dispose() {
       shell.powerMonitor.off('resume', runtime.onResume);
+      life.abort();
       try {
         await runtime.dispose();
       } finally {

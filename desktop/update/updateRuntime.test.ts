@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createDeferred } from '#engine';
-import type { DesktopUpdateInstallerKind, DesktopUpdateStatus } from '#shared';
+import { type DesktopUpdateInstallerKind, type DesktopUpdateStatus, UPDATE_MEMORY_LOST } from '#shared';
 import { createDesktopUpdateOutputSafety } from './outputSafety';
 import type { CatalogRelease, VerifiedReleaseCatalog } from './release/releaseCatalog';
 import { createRelease } from './release/signedCatalog.fixture';
@@ -220,6 +220,9 @@ describe('updates', () => {
       canRestart: false,
       update: { version: '1.7.0' },
     });
+    const lost = Object.assign(new Error('no keyring'), { code: 'release-trust-store-unavailable' });
+    updates.check.mockRejectedValueOnce(lost);
+    expect(await updates.checkNow()).toMatchObject({ phase: 'error', error: UPDATE_MEMORY_LOST });
     await updates.checkNow();
     await settle();
     const newer = createRelease({ version: '1.8.0', buildId: '53.1' });
@@ -304,7 +307,7 @@ describe('updates', () => {
     ['unsupported', 'win32', null],
   ])('lead people on %s, %s to %s', async (installerKind, platform, file) => {
     const build = { appVersion: '1.6.1', buildId: '51.1', gitSha: 'a'.repeat(40), platform };
-    updates = open({ installerKind, build });
+    updates = open({ installerKind, build, downloadPage: 'https://tessel.example/download' });
     await updates.start();
     expect(await updates.openManualDownload()).toEqual(
       file ? { ok: true, reason: null } : { ok: false, reason: 'download-unavailable' },

@@ -8,7 +8,7 @@ import type {
   UpdateDownloadProgress,
   UpdateOperations,
 } from '#shared';
-import { DOWNLOAD_PAGE_ADDRESS } from '#shared';
+import { DOWNLOAD_PAGE_ADDRESS, UPDATE_MEMORY_LOST } from '#shared';
 import type { ExternalUrlDecision } from '../rules/allowedExternalUrl';
 import type { UpdateReconciliation } from './attemptRecord';
 import { createFailure, readFailureCode } from './codedFailure';
@@ -62,12 +62,19 @@ export interface UpdateRuntimeOptions {
     'isLocked' | 'hasInvoked' | 'restartToUpdate'
   >;
   openExternal(address: string): Promise<ExternalUrlDecision>;
+  readonly downloadPage?: string | null;
   now?(): number;
   readonly setIntervalImpl?: typeof setInterval;
   readonly clearIntervalImpl?: typeof clearInterval;
 }
 
 const SIX_HOURS = 21_600_000;
+/** How the trust store says that it can't tell what was accepted last. */
+const LOST_MEMORY: readonly string[] = [
+  'release-trust-store-unavailable',
+  'release-trust-state-missing',
+  'release-trust-state-corrupt',
+];
 
 type CheckTrigger = 'startup' | 'periodic' | 'resume' | 'safety' | 'explicit' | 'post-download' | 'install';
 const TRIGGERS_WITHOUT_DOWNLOAD: readonly CheckTrigger[] = ['post-download', 'install'];
@@ -80,6 +87,7 @@ export function createDesktopUpdateRuntime({
   outputSafety,
   installCoordinator,
   openExternal,
+  downloadPage = DOWNLOAD_PAGE_ADDRESS,
   now = Date.now,
   setIntervalImpl = setInterval,
   clearIntervalImpl = clearInterval,
@@ -140,6 +148,7 @@ export function createDesktopUpdateRuntime({
       },
       checkedAt: lastSuccessMs === null ? null : new Date(lastSuccessMs).toISOString(),
       installRecoveryRequired,
+      downloadPage,
       blockedReason: error ?? selection?.blockedReason ?? (safe ? null : 'output-active'),
       error,
       stale: isExpired(),
@@ -199,8 +208,9 @@ export function createDesktopUpdateRuntime({
         selectCached(result);
         if (isDownloadWanted) downloadSelected();
       }
-    } catch {
-      if (!disposal) fail('update-check-failed');
+    } catch (failure) {
+      if (!disposal)
+        fail(LOST_MEMORY.includes(readFailureCode(failure)) ? UPDATE_MEMORY_LOST : 'update-check-failed');
     }
     checking = null;
     isDownloadWanted = false;
@@ -352,7 +362,7 @@ export function createDesktopUpdateRuntime({
     const release = selection?.selected ?? selection?.latest;
     const address =
       findManualInstaller(release?.artifacts, installerKind, build.platform) ??
-      (installRecoveryRequired ? DOWNLOAD_PAGE_ADDRESS : null);
+      (installRecoveryRequired || error === UPDATE_MEMORY_LOST ? downloadPage : null);
     if (!address) return { ok: false, reason: 'download-unavailable' };
     const { ok, reason } = await openExternal(address);
     if (!ok) throw new Error(`External URL blocked: ${reason}`);

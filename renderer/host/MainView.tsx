@@ -3,6 +3,7 @@ import { createCameraIntentStore } from '#engine';
 import { resolvePlatformPerformUnavailableReason } from '#shared';
 import { ChangelogPanel } from '../changelog/ChangelogPanel';
 import { LegalTermsDialog } from '../legal/LegalTermsDialog';
+import { LicensesDialog } from '../legal/LicensesDialog';
 import { SourcePicker } from '../operator/sources/SourcePicker';
 import { useExternalStoreSnapshot } from '../page/externalStoreSnapshot';
 import { useShowUiInFullscreenPreference } from '../page/useShowUiInFullscreenPreference';
@@ -28,7 +29,9 @@ export function MainView() {
   const { appMode } = useAppMode();
   const { selectMode, acceptanceRequestKey, enterPerformer } = useModeSelection();
   const [termsRequestKey, setTermsRequestKey] = useState(0);
+  const [areLicensesOpen, setLicensesOpen] = useState(false);
   const [footerActions] = useState(() => [
+    { label: 'License', onSelect: () => setLicensesOpen(true) },
     { label: 'Terms', onSelect: () => setTermsRequestKey((key) => key + 1) },
   ]);
   const [cameraIntentStore] = useState(createCameraIntentStore);
@@ -87,6 +90,7 @@ export function MainView() {
         onAccepted={enterPerformer}
         openRequestKey={termsRequestKey}
       />
+      {areLicensesOpen && <LicensesDialog onClose={() => setLicensesOpen(false)} />}
       <ChangelogPanel />
       <SupportReportDialog activeMode={appMode} />
     </AuthoritativePerformerAudioProvider>

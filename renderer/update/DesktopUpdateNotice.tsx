@@ -62,7 +62,7 @@ export function DesktopUpdateNotice() {
                 Retry
               </button>
             )}
-            {installRecoveryRequired && (
+            {model.offersInstaller && (
               <button disabled={isBusy} onClick={notice.downloadInstaller} type="button">
                 Download installer
               </button>

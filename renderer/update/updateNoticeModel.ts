@@ -1,4 +1,4 @@
-import { type DesktopUpdatePhase, type DesktopUpdateStatus, DOWNLOAD_PAGE_ADDRESS } from '#shared';
+import { type DesktopUpdatePhase, type DesktopUpdateStatus, UPDATE_MEMORY_LOST } from '#shared';
 
 /** The notice's own request that is under way. */
 export type UpdateAction = 'check' | 'primary' | 'installer';
@@ -10,6 +10,8 @@ export interface UpdateNoticeModel {
   readonly phase: DesktopUpdatePhase;
   readonly isChecking: boolean;
   readonly hasOffer: boolean;
+  /** The new version doesn't come by itself, and there is another way to it. */
+  readonly offersInstaller: boolean;
   readonly versionLabel: string;
   readonly controlLabel: string;
   readonly accessibleName: string;
@@ -45,7 +47,10 @@ const OFFER_PHASES: readonly DesktopUpdatePhase[] = [
   'ready-to-install',
 ];
 
-const downloadPageText = `Open ${DOWNLOAD_PAGE_ADDRESS.replace('https://', '')} in your browser to get the installer.`;
+const describeDownloadPage = ({ downloadPage }: DesktopUpdateStatus) =>
+  downloadPage
+    ? `Open ${downloadPage.replace('https://', '')} in your browser to get the installer.`
+    : 'The installer can’t be opened right now.';
 
 export const formatUpdateVersionLabel = ({ currentVersion }: DesktopUpdateStatus) =>
   currentVersion ? `v${currentVersion}` : 'Version';
@@ -97,6 +102,7 @@ export function describeUpdates(
   const phase = hasFailed ? 'error' : status.phase;
   const offer = OFFER_PHASES.includes(phase) ? update : null;
   const isChecking = pending === 'check' || phase === 'checking';
+  const isMemoryLost = phase === 'error' && status.error === UPDATE_MEMORY_LOST;
 
   const versionLabel = formatUpdateVersionLabel(status);
   const identity = [versionLabel, formatUpdateBuildLabel(status)].filter(Boolean).join(' · ');
@@ -114,7 +120,7 @@ export function describeUpdates(
       eyebrow: 'Update available',
       title: `Tessel ${offer.version}`,
       paragraphs: [
-        lacksInstaller ? downloadPageText : describeOffer(status, pending),
+        lacksInstaller ? describeDownloadPage(status) : describeOffer(status, pending),
         ...(isRecovering
           ? ['The previous update didn’t finish. You can try again or download the installer.']
           : []),
@@ -128,8 +134,20 @@ export function describeUpdates(
       title: 'You can try again or use the installer',
       paragraphs: [
         lacksInstaller
-          ? downloadPageText
+          ? describeDownloadPage(status)
           : 'Tessel is still available. Download the installer to finish updating, or try again.',
+      ],
+      notes: [],
+      primary: null,
+    };
+  else if (isMemoryLost)
+    panel = {
+      eyebrow: 'Update check failed',
+      title: 'Tessel can’t tell which updates are safe',
+      paragraphs: [
+        lacksInstaller
+          ? describeDownloadPage(status)
+          : 'It remembers the last ones in your system’s keyring, which doesn’t answer or no longer fits the settings folder.',
       ],
       notes: [],
       primary: null,
@@ -147,6 +165,7 @@ export function describeUpdates(
     phase,
     isChecking,
     hasOffer: offer !== null,
+    offersInstaller: (isRecovering || isMemoryLost) && (update !== null || status.downloadPage !== null),
     versionLabel,
     controlLabel,
     accessibleName,

@@ -24,12 +24,15 @@ export function useUpdateNotice() {
   useEffect(() => {
     if (!updates) return;
     let isMounted = true;
+    let known: string | null = null;
     const receive = (next: DesktopUpdateStatus) => {
       if (!isMounted) return;
       setStatus(next);
       setLocalError(null);
-      // How far a download has come is no news: whoever has put the panel away keeps it away.
-      if (next.phase === 'available' || (next.installRecoveryRequired && !next.progress)) setOpen(true);
+      // Whoever has put the panel away keeps it away, however a download or a show goes on.
+      const trouble = next.installRecoveryRequired ? `${next.error} ${next.update?.version}` : null;
+      if (next.phase === 'available' || (trouble !== null && trouble !== known)) setOpen(true);
+      known = trouble;
     };
     const unsubscribe = updates.subscribeStatus(receive);
     updates.getStatus().then(receive, () => {});

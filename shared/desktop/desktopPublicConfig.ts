@@ -32,6 +32,8 @@ type Environment = Readonly<Record<string, string | undefined>>;
 export interface DesktopBuildConfig extends Partial<DesktopPublicConfig> {
   /** The origin of the host that installers and their catalog come from. */
   downloadsOrigin?: string;
+  /** Where people find an installer by hand; without it nothing leads there. */
+  downloadPage?: string;
   /** The key that proves a release, as PEM text. */
   releasePublicKey?: string;
   /** Binds the build to a private index, to try a release before it is public. */

@@ -11,8 +11,8 @@ export const MAKER_ADDRESSES = {
   api: 'https://api.tessel.example',
 } as const;
 
-/** Where people find an installer by hand. */
-export const DOWNLOAD_PAGE_ADDRESS = `${MAKER_ADDRESSES.site}/download`;
+/** Where people find an installer by hand, if this build names a page for that. */
+export const DOWNLOAD_PAGE_ADDRESS: string | null = readBuildConfig().downloadPage || null;
 
 /** Outside sites on which the maker has pages that the interface links to. */
 export const OUTSIDE_ADDRESSES = {

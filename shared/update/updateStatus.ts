@@ -24,6 +24,9 @@ export interface UpdateDownloadProgress {
   readonly bytesPerSecond: number;
 }
 
+/** The error of a check that can't tell an old catalog from the newest: nothing is fetched before it can. */
+export const UPDATE_MEMORY_LOST = 'update-memory-lost';
+
 /** Everything that windows know about updates. */
 export interface DesktopUpdateStatus {
   readonly provider: 'release-catalog';
@@ -46,6 +49,8 @@ export interface DesktopUpdateStatus {
   readonly checkedAt: string | null;
   /** The last installation didn't finish, and people have to be told. */
   readonly installRecoveryRequired: boolean;
+  /** Where people find an installer by hand; null where this build names no such page. */
+  readonly downloadPage: string | null;
   readonly blockedReason: string | null;
   readonly error: string | null;
   readonly stale: boolean;

@@ -51,10 +51,11 @@ describe('the system’s credential store', () => {
 
   test('is asked by a process of its own, and never again after one that hung', async () => {
     let started = 0;
-    const open = (answer: ((utility: EventEmitter) => void) | null) =>
+    const open = (answer: ((utility: EventEmitter) => void) | null, signal?: AbortSignal) =>
       createDesktopUpdateCredentialStore({
         ...request,
-        timeoutMs: 100,
+        timeoutMs: signal ? 60_000 : 100,
+        signal,
         spawnUtility() {
           started++;
           const utility = new EventEmitter();
@@ -80,5 +81,10 @@ describe('the system’s credential store', () => {
     started = 0;
     await expect(hanging.getPassword()).rejects.toMatchObject(unavailable);
     expect(started).toBe(0);
+
+    const life = new AbortController();
+    const asked = open(null, life.signal).getPassword();
+    life.abort();
+    await expect(asked).rejects.toMatchObject(unavailable);
   });
 });

@@ -16,6 +16,8 @@ export interface CredentialStoreOptions {
   readonly account: string;
   spawnUtility(): Pick<UtilityProcess, 'once' | 'postMessage' | 'kill'>;
   readonly timeoutMs?: number;
+  /** The application ends: a store that is silent must not hold it up. */
+  readonly signal?: AbortSignal;
 }
 
 export function spawnCredentialUtility(shell: Pick<Shell, 'forkUtility'>, programFolder: string) {
@@ -32,6 +34,7 @@ export function createDesktopUpdateCredentialStore({
   account,
   spawnUtility,
   timeoutMs = 10_000,
+  signal,
 }: CredentialStoreOptions): CredentialStore {
   // Nobody knows what an abandoned request still does, so none may follow it.
   let uncertain = false;
@@ -39,7 +42,7 @@ export function createDesktopUpdateCredentialStore({
   function request(operation: ReleaseCredentialRequest['operation'], value?: string) {
     return new Promise<string | undefined>((resolve, reject) => {
       const refuse = () => reject(createFailure('release-trust-store-unavailable'));
-      if (uncertain) return refuse();
+      if (uncertain || signal?.aborted) return refuse();
       let utility: ReturnType<typeof spawnUtility> | null = null;
       const abandon = () => {
         uncertain = true;
@@ -47,6 +50,7 @@ export function createDesktopUpdateCredentialStore({
         utility?.kill();
       };
       const timer = setTimeout(abandon, timeoutMs);
+      signal?.addEventListener('abort', abandon, { once: true });
       let reply: unknown;
       try {
         utility = spawnUtility();

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { accessSync, constants } from 'node:fs';
 import { copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createFailure } from '../codedFailure';
 import { compareDesktopUpdateVersions } from '../updateVersions';
 import { hashDescriptor } from './hashDescriptor';
@@ -9,6 +10,17 @@ import type { InstallerUpdater, UpdaterEvents, UpdaterOptions } from './installe
 
 /** People see a bar that moves; more often would only cost. */
 const PROGRESS_EVERY_MS = 200;
+
+/** Whether the program lies where it was started, in a folder that this user may change. */
+export function canReplaceProgram(programPath = process.env.APPIMAGE ?? ''): boolean {
+  try {
+    accessSync(programPath);
+    accessSync(dirname(programPath), constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 /** Replaces a program that is one executable file, which says in `APPIMAGE` where it lies. */
 export function createAppImageUpdater(
@@ -100,6 +112,9 @@ export function createAppImageUpdater(
       };
     },
     download,
+    requireProgram() {
+      if (!canReplaceProgram(programPath)) throw createFailure('update-program-moved');
+    },
     quitAndInstall(_isSilent, startsAfterwards) {
       if (!staged) throw createFailure('update-stage-unavailable');
       install(staged)

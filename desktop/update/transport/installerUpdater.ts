@@ -52,6 +52,8 @@ export interface InstallerUpdater extends Pick<Events<UpdaterEvents>, 'on' | 'of
   check(): Promise<UpdaterCheck>;
   /** Gives the paths of what it has downloaded. */
   download(cancellation: AbortController): Promise<readonly string[]>;
+  /** Refuses, before anything has ended for it, when the program is no longer where it would be replaced. */
+  requireProgram?(): void;
   /** Either starts the installer, which ends the application, or raises "error". */
   quitAndInstall(isSilent: boolean, startsAfterwards: boolean): void;
 }

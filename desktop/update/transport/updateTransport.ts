@@ -244,6 +244,7 @@ export function createDesktopUpdateTransport({
       if (handle !== self) throw createFailure('update-stage-unavailable');
       requireStaged(filePath);
       requireSameFile(filePath, fileIdentity);
+      updater!.requireProgram?.();
       return true;
     }
 

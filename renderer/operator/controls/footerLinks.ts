@@ -9,7 +9,6 @@ export interface FooterLink {
 export const CONTROLS_FOOTER_LINKS: readonly FooterLink[] = [
   { label: 'Docs', address: `${MAKER_ADDRESSES.site}/docs` },
   { label: 'Source', address: OUTSIDE_ADDRESSES.sourceCode },
-  { label: 'License', address: `${MAKER_ADDRESSES.site}/license` },
 ];
 
 export const CONTROLS_SOCIAL_LINKS: readonly (FooterLink & { readonly service: 'x' | 'instagram' })[] = [

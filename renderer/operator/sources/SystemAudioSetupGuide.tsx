@@ -1,4 +1,4 @@
-import { MAKER_ADDRESSES } from '#shared';
+import { DOWNLOAD_PAGE_ADDRESS, MAKER_ADDRESSES } from '#shared';
 import type { ClientNavigator, ClientPlatform } from '../../page/clientPlatform';
 import type { SourceHost } from './sourceNoticeRecord';
 
@@ -67,7 +67,6 @@ export const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?
 };
 
 const GUIDE_ADDRESS = `${MAKER_ADDRESSES.site}/docs/public/guides/routing-system-audio`;
-const DOWNLOAD_ADDRESS = `${MAKER_ADDRESSES.site}/download`;
 
 export function SystemAudioSetupGuide({ platform, host }: { platform: ClientPlatform; host: SourceHost }) {
   const { lede, steps } = SYSTEM_AUDIO_SETUP_GUIDES[platform] ?? MACOS_GUIDE;
@@ -86,10 +85,10 @@ export function SystemAudioSetupGuide({ platform, host }: { platform: ClientPlat
       <a href={GUIDE_ADDRESS} rel="noreferrer" target="_blank">
         Full guide
       </a>
-      {isDesktopOffered && (
+      {isDesktopOffered && DOWNLOAD_PAGE_ADDRESS && (
         <p>
           Tessel Desktop hears apps directly, with no setup.{' '}
-          <a href={DOWNLOAD_ADDRESS} rel="noreferrer" target="_blank">
+          <a href={DOWNLOAD_PAGE_ADDRESS} rel="noreferrer" target="_blank">
             Get the desktop app
           </a>
         </p>
