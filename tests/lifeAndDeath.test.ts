@@ -117,15 +117,11 @@ test('what people keep in the data folder is nobody else’s', async () => {
   removeFolder(dataFolder);
 });
 
-test('where the application outlives its window, another launch brings the window back', async () => {
-  const env = { TESSEL_PLATFORM: 'darwin' };
-  const app = await openTessel({ env });
+test('as on macOS, too, the application ends with its window, since nothing there would open it again', async () => {
+  const app = await openTessel({ env: { TESSEL_PLATFORM: 'darwin' } });
   await app.page.close();
-  await until('the browser has gone with its last window', () => processesOf(app).length === 0);
-  const second = launchTessel({ env, dataFolder: app.dataFolder });
-  expect(await second.exited, second.output()).toBe(0);
-  await until('there is a window again', () => processesOf(app).length > 0);
-  expect(await app.quit(), app.output()).toBe(0);
+  expect(await app.exited, app.output()).toBe(0);
+  await app.quit();
 });
 
 test('an application without its pages says so, and gives its lock back', async () => {
