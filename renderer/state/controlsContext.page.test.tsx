@@ -10,7 +10,7 @@ import { ControlsStoreProvider, useControlsActions, useControlsSelector } from '
 import { connectControlsEvents } from './controlsEventBridge';
 import { dispatchControlsCommand, subscribeControlsChange } from './controlsEvents';
 import { type ControlsStoreSnapshot, createControlsStore } from './controlsStore';
-import { writeStoredAcousticIntent, writeStoredPresets } from './storedSettings';
+import { writeStoredPresets } from './storedSettings';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 const cleanups: (() => void)[] = [];
@@ -85,9 +85,8 @@ test('the page hears of every change and sets controls by event, while the provi
   expect(dispatchControlsCommand({ key: 5 as unknown as string, value: 3 })).toBe(false);
   expect(heard).toEqual([1, 2]);
   expect(globalThis.__tesselControls?.setControl('densityGain', 3).densityGain).toBe(3);
-  writeStoredAcousticIntent(localStorage, 'vocal');
   store.updateControl('bloomRadius', 1, { persistMode: 'immediate' });
-  expect(storedControls()).toEqual({ liveInputAcousticIntent: 'vocal', densityGain: 3, bloomRadius: 1 });
+  expect(storedControls()).toEqual({ densityGain: 3, bloomRadius: 1 });
   await act(async () => root.unmount());
   dispatchControlsCommand({ key: 'densityGain', value: 4 });
   expect([store.controlsRef.current.densityGain, globalThis.__tesselControls]).toEqual([3, undefined]);

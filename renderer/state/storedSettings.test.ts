@@ -8,7 +8,6 @@ import {
   readStoredAnalysisOverrides,
   readStoredPresets,
   savePersistedControls,
-  writeStoredAcousticIntent,
   writeStoredAnalysisOverrides,
 } from './storedSettings';
 
@@ -38,7 +37,6 @@ test('storage that is missing, damaged or full reads as nothing and says that it
       explicitKeys: new Set(),
     });
     expect(savePersistedControls(storage, getDefaultControlValues())).toBe(false);
-    expect(writeStoredAcousticIntent(storage, 'vocal')).toBe(false);
     expect([readStoredPresets(storage), readRecallCameraPreference(storage)]).toEqual([[], false]);
   }
 });
@@ -59,13 +57,12 @@ test('the classes of single devices and the controls share a record without losi
 test('what a microphone listens for is kept like any control', () => {
   const storage = createStorage({ 'tessel:settings': { liveInputAcousticIntent: 'voice-tone' } });
   expect(readStoredAcousticIntent(storage)).toBe('vocal');
-  writeStoredAcousticIntent(storage, 'ambient');
-  expect(readStoredJson(storage, 'tessel:settings')).toEqual({ version: 6, controls: {} });
-  writeStoredAcousticIntent(storage, 'vocal');
-  expect([readStoredAcousticIntent(storage), loadPersistedControls(storage).explicitKeys]).toEqual([
-    'vocal',
+  savePersistedControls(
+    storage,
+    { liveInputAcousticIntent: 'ambient' },
     new Set(['liveInputAcousticIntent']),
-  ]);
+  );
+  expect(readStoredAcousticIntent(storage)).toBe('ambient');
 });
 
 test('texts from outside are bounded', () => {

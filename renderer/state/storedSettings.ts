@@ -2,7 +2,6 @@ import {
   CONTROL_DEFINITIONS,
   type ControlValues,
   getDefaultControlValues,
-  isDefaultControlValue,
   isRecord,
   type LiveInputAcousticIntent,
   type LiveInputAnalysisOverrides,
@@ -16,7 +15,6 @@ import {
   serializePersistedControls,
 } from '#engine';
 import { type PageStorage, readStoredJson, writeStoredJson } from '../page/pageStorage';
-import { dispatchControlsCommand } from './controlsEvents';
 
 export const SETTINGS_STORAGE_KEY = 'tessel:settings';
 export const PRESETS_STORAGE_KEY = 'tessel:presets';
@@ -91,22 +89,4 @@ export function readStoredAcousticIntent(storage: PageStorage | null): LiveInput
   return normalizeLiveInputAcousticIntent(
     controls.liveInputAcousticIntent ?? settings.liveInputAcousticIntent,
   );
-}
-
-/** Stores what the microphone listens for, and tells the page's controls store, which would else write its own copy over it. */
-export function writeStoredAcousticIntent(storage: PageStorage | null, intent: unknown): boolean {
-  const key = 'liveInputAcousticIntent';
-  const value = normalizeLiveInputAcousticIntent(intent);
-  const settings = readSettings(storage);
-  const { controls, explicitKeys } = readPersistedControls(settings);
-  if (isDefaultControlValue(key, value)) explicitKeys.delete(key);
-  else explicitKeys.add(key);
-  const written = writeSettings(
-    storage,
-    settings.liveInputAnalysisOverrides,
-    { ...controls, [key]: value },
-    explicitKeys,
-  );
-  dispatchControlsCommand({ key, value, persistMode: 'immediate' });
-  return written;
 }

@@ -49,29 +49,3 @@ export function publishCompositeOutputStatus(
   ]);
   return store.getStatus();
 }
-
-/** The same for a status that may still be on its way; one that never comes changes nothing. */
-export function publishMaybeAsyncCompositeOutputStatus(
-  store: OutputStatusStore,
-  status: OutputStatus | null | undefined | Promise<OutputStatus | null | undefined>,
-): OutputStatus | null {
-  if (!(status instanceof Promise)) return publishCompositeOutputStatus(store, status);
-  status.then(
-    (arrived) => publishCompositeOutputStatus(store, arrived),
-    () => {},
-  );
-  return store.getStatus();
-}
-
-export function publishRuntimeCompositeOutputStatus(
-  store: OutputStatusStore,
-  readStatus: () => Parameters<typeof publishMaybeAsyncCompositeOutputStatus>[1],
-): OutputStatus | null {
-  let status: ReturnType<typeof readStatus>;
-  try {
-    status = readStatus();
-  } catch {
-    return store.getStatus();
-  }
-  return publishMaybeAsyncCompositeOutputStatus(store, status);
-}

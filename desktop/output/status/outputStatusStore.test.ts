@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { OUTPUT_ORCHESTRATION_PHASES, type OutputStatus } from '#shared';
-import { publishCompositeOutputStatus, publishMaybeAsyncCompositeOutputStatus } from './compositeStatus';
+import { publishCompositeOutputStatus } from './compositeStatus';
 import { createOutputStatusStore } from './outputStatusStore';
 
 const helperDemand = {
@@ -89,7 +89,7 @@ test('a field has one owner', () => {
   expect(create({ a: [''] })).toThrow('Output status slice "a" has an invalid path.');
 });
 
-test('a complete status speaks for all its writers but one', async () => {
+test('a complete status speaks for all its writers but one', () => {
   const store = createOutputStatusStore({ enforcementMode: 'throw' });
   store.publishSlice('operatorTopology', { diagnostics: { operatorTopology: { displays: [] } } });
   const status = {
@@ -117,9 +117,7 @@ test('a complete status speaks for all its writers but one', async () => {
   const bare = { supported: false };
   const malformed = { ...bare, diagnostics: 'none' } as unknown as OutputStatus;
   expect(publishCompositeOutputStatus(store, malformed)?.supported).toBe(true);
-  publishMaybeAsyncCompositeOutputStatus(store, Promise.reject(new Error('The helper is gone.')));
-  expect(publishMaybeAsyncCompositeOutputStatus(store, Promise.resolve(bare))?.supported).toBe(true);
   const topology = { diagnostics: { operatorTopology: { displays: [] } } };
-  await expect.poll(() => store.getStatus()).toEqual({ ...bare, ...topology });
+  expect(publishCompositeOutputStatus(store, bare)).toEqual({ ...bare, ...topology });
   expect(publishCompositeOutputStatus(store, null)).toEqual(topology);
 });
