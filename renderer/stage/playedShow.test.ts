@@ -231,7 +231,22 @@ test.each<[string, readonly (Act | number)[]]>([
   ['a device that was lost comes back', [...LIVE, 'source is lost']],
   ['another one takes the place of a lost device', [...LIVE, 'source is lost', 100, 'line']],
   ['another stage shows the same view', [...LIVE, 'top view', 500, 'stage dies']],
-  ['a view outlasts the end before it', [...LIVE, 'window line breaks', 10, 'live button', 10, 'top view']],
+  ['a view outlasts the end before it', [...LIVE, 'window line breaks', 2, 'live button', 2, 'top view']],
+  [
+    'a view outlasts an end that takes long',
+    [
+      ...READY,
+      'system',
+      'sources are slow',
+      'live button',
+      1500,
+      'live button',
+      50,
+      'stage line breaks',
+      300,
+      'top view',
+    ],
+  ],
   [
     'a program that is slow to be released keeps nobody from the next start',
     [

@@ -92,6 +92,34 @@ test('a device that never opens keeps nobody from stopping, and its late answer 
   });
 });
 
+test('a source that is slow to be released leaves the next start alone', async () => {
+  start();
+  await until(isLive);
+  const release = audioSession.stopLiveInputStream;
+  let finish = () => {};
+  vi.spyOn(audioSession, 'stopLiveInputStream').mockImplementationOnce(async () => {
+    await release();
+    await new Promise<void>((resolve) => (finish = resolve));
+  });
+  stop();
+  await until(() => show.status()?.phase === 'stopping-live-input');
+  show.cut();
+  await until(() => show.status()?.recoveryEpoch === 1 && show.status()?.authoritativeReady);
+
+  let open = () => {};
+  getUserMedia().mockImplementationOnce(async (constraints) => {
+    await new Promise<void>((resolve) => (open = resolve));
+    return MediaDevices.prototype.getUserMedia.call(navigator.mediaDevices, constraints);
+  });
+  start();
+  await until(() => show.status()?.phase === 'starting-live-input');
+  finish();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(show.status()!.phase).toBe('starting-live-input');
+  open();
+  await until(isLive);
+});
+
 test('a microphone that is lost in the middle of the show is opened again; one that stays away ends it', async () => {
   const media = getUserMedia();
   const requestId = start();
