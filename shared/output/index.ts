@@ -14,6 +14,7 @@ export * from './outputResolution';
 export * from './outputStageAddress';
 export * from './outputStatus';
 export * from './outputStatusReaders';
+export * from './outputStatusSignature';
 export * from './performAvailability';
 export * from './programOutputSelection';
 export * from './stageRuntimeStatus';

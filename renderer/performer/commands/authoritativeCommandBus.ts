@@ -5,6 +5,7 @@ import {
   type AuthoritativeCommandType,
   type AuthoritativeRequestRecord,
   type AuthoritativeSessionMode,
+  buildOutputStatusSignature,
   CAMERA_APPLY_STATE_COMMAND,
   type CameraCommandPayload,
   createAuthoritativeRequestRecord,
@@ -25,7 +26,6 @@ import {
   takeQueuedAuthoritativeCommands,
 } from '#shared';
 import { getPageStorage } from '../../page/pageStorage';
-import { buildAuthoritativeStatusSignature } from '../status/authoritativeStatusSignature';
 import type { OutputMetrics, OutputMetricsEventOptions } from '../status/outputMetrics';
 import { createAuthoritativeRequestIds, type RequestIdStorage } from './authoritativeRequestIds';
 import { createCommandLatencyRecorder } from './commandLatencies';
@@ -224,7 +224,8 @@ export function createAuthoritativeCommandBus({
       latencies.applied(readAppliedIds());
     }
     if (telemetry && telemetry.sinkSessionId !== session) setTelemetry(null);
-    const signature = buildAuthoritativeStatusSignature(status);
+    // Without a session it means nothing, whatever it says.
+    const signature = buildOutputStatusSignature(session ? status : null);
     const isNews = signature !== lastSignature;
     lastSignature = signature;
     if (isNews) onStageStatus(status);

@@ -1,6 +1,5 @@
-import type { OutputStatus } from '#shared';
+import { buildOutputStatusSignature, type OutputStatus } from '#shared';
 import type { StatusMirrorDiagnostics } from '../status/outputStatusProjection';
-import { buildOutputStatusSignature } from '../status/outputStatusSignature';
 
 /** Takes every status that comes, and tells only of those that say something new. */
 export interface OutputStatusMirror {

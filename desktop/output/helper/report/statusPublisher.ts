@@ -1,4 +1,5 @@
 import {
+  buildOutputStatusSignature,
   notifyMirrorObserver,
   type OutputDiagnostics,
   type OutputOrchestrationPhase,
@@ -35,23 +36,7 @@ export interface OutputStatusPublisher {
   getStatusHeartbeat(): StatusHeartbeat;
 }
 
-/** What the Display output counts while it shows frames: no news by itself. */
-const PRESENTATION_COUNTERS = new Set([
-  'outputGeneration',
-  'presentedFrameCount',
-  'droppedFrameCount',
-  'failureCount',
-  'lastPresentedFrameSequence',
-  'lastPresentedAt',
-  'presentFps',
-]);
-
 const HEARTBEAT = new Set(['statusHeartbeatSequence', 'lastStatusHeartbeatAtMs']);
-
-/** A text that differs when anything outside the left-out fields does. */
-function fingerprint(value: unknown, leftOut: ReadonlySet<string>): string {
-  return JSON.stringify(value, (field, inner) => (leftOut.has(field) ? undefined : inner));
-}
 
 export function createOutputStatusPublishRuntime({
   getControlStatus,
@@ -69,13 +54,15 @@ export function createOutputStatusPublishRuntime({
   return {
     emitStatusChange() {
       const status = getControlStatus();
-      const control = getOrchestrationPhase() + fingerprint(status, PRESENTATION_COUNTERS);
+      const control = getOrchestrationPhase() + buildOutputStatusSignature(status);
       const isNews = control !== lastControl;
       const sampledAt = now();
       if (!isNews && sampledAt - lastSampleAt < diagnosticsIntervalMs) return;
       lastSampleAt = sampledAt;
       const diagnostics = getDiagnostics(status);
-      const figures = fingerprint(diagnostics, HEARTBEAT);
+      const figures = JSON.stringify(diagnostics, (field, value) =>
+        HEARTBEAT.has(field) ? undefined : value,
+      );
       if (!isNews && figures === lastDiagnostics) return;
 
       lastControl = control;
