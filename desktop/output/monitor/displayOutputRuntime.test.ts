@@ -33,7 +33,9 @@ const screen = (displayId: number, width = 1920, frameWidth = width): DisplayTar
   frameSize: { width: frameWidth, height: 1080 },
 });
 
-function openWindow(): AppWindow {
+let openWindow: () => AppWindow;
+
+function createWindow(): AppWindow {
   const listeners = new Map<string, () => void>();
   const on = (event: string, listener: () => void) => void listeners.set(event, listener);
   let load: Opened['load'] = () => {};
@@ -62,6 +64,7 @@ beforeEach(() => {
     [2, screen(2)],
   ]);
   opened = [];
+  openWindow = createWindow;
   hostState = { phase: 'hidden', error: null, consumerEpoch: null, presentedFrameCount: 0 };
   onPresented.mockReset();
   onGeometryChanged.mockReset();
@@ -79,7 +82,7 @@ beforeEach(() => {
       changeScreens = listener;
       return () => {};
     },
-    createWindow: openWindow,
+    createWindow: () => openWindow(),
     channels,
     sharedTextureApi: null,
     openTransport: () => null as never,
@@ -182,6 +185,13 @@ test.each<[string, string, (window: Opened) => void]>([
   expect(display.getStatus()).toMatchObject({ phase: 'unavailable', error: { message }, failureCount: 1 });
   expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 4 });
   expect(opened).toHaveLength(4);
+});
+
+test('a screen on which no window can be opened says so', async () => {
+  openWindow = () => {
+    throw new Error('no window');
+  };
+  expect(await choose(1)).toMatchObject({ phase: 'unavailable', error: { message: 'no window' } });
 });
 
 test('a show is live when its first frame, or a later one, is on the screen', async () => {

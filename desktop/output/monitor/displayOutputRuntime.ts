@@ -175,8 +175,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
   /** Nobody can mend a screen by hand in the middle of a show: like a frozen stage, it is replaced once by itself. */
   function replaceLost(lost: DisplaySession, error: string) {
     if (lost !== session || isReplacement) return fail(lost, error);
-    begin(lost.target);
-    isReplacement = true;
+    begin(lost.target, { replacesLost: true });
   }
 
   async function openWindow(opened: DisplaySession, target: DisplayTarget) {
@@ -200,9 +199,9 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     }
   }
 
-  function begin(target: DisplayTarget | null): DisplaySession {
+  function begin(target: DisplayTarget | null, { replacesLost = false } = {}): DisplaySession {
     generation += 1;
-    isReplacement = false;
+    isReplacement = replacesLost;
     const made = sessionOf(!config.enabled ? 'disabled' : target ? 'loading' : 'awaiting-display', target);
     replaceSession(made);
     if (target && made === session) openWindow(made, target);
