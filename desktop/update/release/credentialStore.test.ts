@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, getEventListeners } from 'node:events';
 import { describe, expect, test } from 'vitest';
 import { SERVICE_NAME } from '../releaseSettings';
 import { ACCOUNT_NAME, performDesktopUpdateCredentialOperation } from './credentialOperation';
@@ -83,6 +83,8 @@ describe('the system’s credential store', () => {
     expect(started).toBe(0);
 
     const life = new AbortController();
+    await open(reply({ ok: true }, 0), life.signal).getPassword();
+    expect(getEventListeners(life.signal, 'abort')).toEqual([]);
     const asked = open(null, life.signal).getPassword();
     life.abort();
     await expect(asked).rejects.toMatchObject(unavailable);

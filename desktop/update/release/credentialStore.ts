@@ -44,13 +44,18 @@ export function createDesktopUpdateCredentialStore({
       const refuse = () => reject(createFailure('release-trust-store-unavailable'));
       if (uncertain || signal?.aborted) return refuse();
       let utility: ReturnType<typeof spawnUtility> | null = null;
+      const stopWaiting = () => {
+        clearTimeout(timer);
+        signal?.removeEventListener('abort', abandon);
+      };
       const abandon = () => {
+        stopWaiting();
         uncertain = true;
         refuse();
         utility?.kill();
       };
       const timer = setTimeout(abandon, timeoutMs);
-      signal?.addEventListener('abort', abandon, { once: true });
+      signal?.addEventListener('abort', abandon);
       let reply: unknown;
       try {
         utility = spawnUtility();
@@ -59,13 +64,12 @@ export function createDesktopUpdateCredentialStore({
           utility!.postMessage({ operation: 'close' });
         });
         utility.once('exit', (code) => {
-          clearTimeout(timer);
+          stopWaiting();
           if (code === 0 && isRecord(reply) && reply.ok === true) resolve(reply.value as string | undefined);
           else refuse();
         });
         utility.postMessage({ service, account, operation, value } satisfies ReleaseCredentialRequest);
       } catch {
-        clearTimeout(timer);
         abandon();
       }
     });
