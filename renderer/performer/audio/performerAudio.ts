@@ -16,7 +16,6 @@ import {
   resolveLiveRuntimePhase,
 } from '#shared';
 import type { MicPermissionState } from '../../audio/runtime/audioRuntimeContexts';
-import type { LiveInputStartOptions } from '../bootstrap/liveInputIntent';
 import type { AuthoritativeSessionHealth } from '../status/sessionHealth';
 
 export type AuthoritativeOutputPhase = 'disabled' | 'failed' | 'recovering' | 'booting' | 'ready';
@@ -24,12 +23,12 @@ export type AuthoritativeOutputPhase = 'disabled' | 'failed' | 'recovering' | 'b
 /** Whether a start or a stop is still on its way to the stage. */
 export interface PendingLiveToggle {
   readonly desiredActive: boolean;
-  readonly requestedLiveInputSelection?: RequestedLiveSelection | null;
 }
 
 /** What hands may wish of the show's sound. The stage hears of it as soon as it can. */
 export interface LiveInputActions {
-  startLiveInput(options?: LiveInputStartOptions): void;
+  /** Starts what this window names as the source, or the program as it was found running just now. */
+  startLiveInput(program?: NativeLiveInputSelection | null): void;
   stopLiveInput(): void;
 }
 

@@ -3,11 +3,7 @@ import { getDefaultControlValues } from '#engine';
 import { type BootstrapInput, buildBootstrapEntry } from './bootstrapEntry';
 import { createDesktopAuthoritativeBootstrapRuntime } from './bootstrapRuntime';
 import { createDesiredAuthoritativeIntentStore } from './desiredIntentStore';
-import {
-  buildRequestedLiveInputSelection,
-  type LiveInputChoice,
-  resolveLiveInputStartSelection,
-} from './liveInputIntent';
+import { buildRequestedLiveInputSelection, type LiveInputChoice } from './liveInputIntent';
 import { resolveOutputRenderProfile } from './outputQuality';
 
 const choice = {
@@ -26,24 +22,15 @@ const microphone = {
   analysisClass: 'auto',
   acousticIntent: 'vocal',
 };
-const system = { type: 'system', label: 'All sound' } as const;
 
-test('a start takes what it is given, then what the window shows', () => {
-  const start = (options: object, audioState: LiveInputChoice = choice) =>
-    resolveLiveInputStartSelection({ audioState, ...options });
+test('the source is the program that the window shows, or else its device', () => {
+  const system = { type: 'system', label: 'All sound' } as const;
   expect(buildRequestedLiveInputSelection(choice)).toEqual(microphone);
-  expect(start({})).toEqual(microphone);
-  expect(start({ deviceId: 'line', liveInputKind: 'system' })).toEqual({
-    deviceId: 'line',
-    liveInputKind: 'system',
+  expect(buildRequestedLiveInputSelection({ ...choice, liveInputSelection: system })).toEqual({
+    ...system,
     analysisClass: 'auto',
     acousticIntent: 'vocal',
   });
-  const onSystem: LiveInputChoice = { ...choice, liveInputSelection: system };
-  const wholeSystem = { ...system, analysisClass: 'auto', acousticIntent: 'vocal' };
-  expect(start({}, onSystem)).toEqual(wholeSystem);
-  expect(start({ deviceId: null }, onSystem)).toEqual(microphone);
-  expect(start({ selection: system })).toEqual(wholeSystem);
 });
 
 const input: BootstrapInput = {

@@ -12,10 +12,7 @@ export interface BootstrapRuntimeOptions {
   readonly onDiagnosticsUpdate?: MirrorObserver<[diagnostics: DesiredIntentDiagnostics]>;
 }
 
-/**
- * Keeps the show that the stage should begin with, and when the stage has come back without the microphone that it
- * had, or was to have, starts it again: once for each loss.
- */
+/** Keeps the show that the stage should begin with, and tells the diagnostics what becomes of it. */
 export interface DesktopAuthoritativeBootstrapRuntime {
   /** Adds what is known here to the driver's own diagnostics. */
   mergeBootstrapDiagnostics<Diagnostics extends object>(

@@ -38,7 +38,7 @@ export function createShowLiveAction({
     setStarting(true);
     try {
       const source = await chooseSource();
-      if (source) stage.startLiveInput?.(source);
+      if (source) stage.startLiveInput?.(source.selection);
     } finally {
       isStarting = false;
       setStarting(false);
