@@ -169,9 +169,20 @@ test('a preset that cannot be written says so and stays in the form', () => {
 });
 
 test('a preset that a full disk will have forgotten at the next start says so as well', async () => {
-  const store = createControlsStore({ storage: createStorage().storage, canStore: async () => false });
+  const canStore = vi.fn(async () => false);
+  const store = createControlsStore({ storage: createStorage().storage, canStore });
   store.setPresetName('Lost');
   expect(store.savePreset().presetsWriteFailed).toBe(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(store.getSnapshot().presetsWriteFailed).toBe(true);
+
+  // The answer to an earlier list comes late, when there is room again.
+  canStore.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, false)));
+  canStore.mockResolvedValueOnce(true);
+  for (const name of ['First', 'Second']) {
+    store.setPresetName(name);
+    store.savePreset();
+  }
+  await vi.advanceTimersByTimeAsync(100);
+  expect(store.getSnapshot().presetsWriteFailed).toBe(false);
 });

@@ -189,7 +189,7 @@ export function createControlsStore({
     presets = list;
     canStore().then(
       (isKept) => {
-        if (isKept) return;
+        if (isKept || presets !== list) return;
         presetsWriteFailed = true;
         publish();
       },
