@@ -50,10 +50,8 @@ export interface SourceNoticeRequest {
   readonly platform: SourceHost;
 }
 
-const UNDO_TIMEOUT_MS = 8000;
-const UNPLAYABLE_TIMEOUT_MS = 8000;
-const NO_SONGS_TIMEOUT_MS = 8000;
-const ABSENT_TIMEOUT_MS = 8000;
+/** Long enough to read what needs no answer. */
+const READING_MS = 8000;
 const TRY_AGAIN: NoticeButton = { id: 'retry', label: 'Try again' };
 const RETRY: NoticeButton = { id: 'retry', label: 'Retry' };
 const CHOOSE: NoticeButton = { id: 'choose-source', label: 'Choose' };
@@ -119,7 +117,7 @@ export function resolveSourceNotice({
       id: 'absent-program',
       message: `${absentProgram} isn't running`,
       action: null,
-      timeoutMs: ABSENT_TIMEOUT_MS,
+      timeoutMs: READING_MS,
     };
   if (isLive && liveUiState === 'error')
     return {
@@ -132,7 +130,7 @@ export function resolveSourceNotice({
       id: 'no-songs',
       message: 'Nothing to play there. Drop the songs themselves.',
       action: null,
-      timeoutMs: NO_SONGS_TIMEOUT_MS,
+      timeoutMs: READING_MS,
     };
   if (unplayableFiles.length > 0)
     return {
@@ -140,14 +138,14 @@ export function resolveSourceNotice({
       id: `unplayable-files:${unplayableFiles.join()}`,
       message: `Couldn't play ${unplayableFiles.join(', ')}`,
       action: null,
-      timeoutMs: UNPLAYABLE_TIMEOUT_MS,
+      timeoutMs: READING_MS,
     };
   if (sourceUndo?.stopped)
     return {
       id: 'undo',
       message: `Stopped ${nameStoppedSource(sourceUndo)}`,
       action: { id: 'undo', label: 'Undo' },
-      timeoutMs: UNDO_TIMEOUT_MS,
+      timeoutMs: READING_MS,
     };
   if (isLive && waitingFor)
     return { id: 'waiting', message: `Reconnecting to ${waitingFor}…`, action: null, timeoutMs: null };
