@@ -68,6 +68,15 @@ test('places of pictures that are no more are given up when others come', async 
   expect(existsSync(file)).toBe(false);
 });
 
+test('a page that goes while it gets a picture leaves no file behind', async () => {
+  line.show(addPicture('one'), null, () => {}).catch(() => {});
+  const { file } = await placeNext();
+  await Promise.resolve();
+  leave();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(existsSync(file)).toBe(false);
+});
+
 test('a page that goes in the middle leaves nobody waiting', async () => {
   const returned = vi.fn();
   const shown = line.show(addPicture('one'), null, returned);

@@ -36,6 +36,7 @@ export interface FrameLine {
 /** One is written, one submitted, one waits, and one is spare. */
 const PAGE_FRAMES = 4;
 const NAME_BYTES = 32;
+const PAGE_GONE = 'The page is gone.';
 
 /** The browser names pages' files in its own way: they are known by what is in them. */
 function findFile(folder: string, content: string): string | null {
@@ -73,6 +74,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     if (!link) throw new Error('The page has no place for pictures.');
     // Windows waits with it until the browser has closed the file, a moment after the page has.
     await rm(link, { recursive: true, maxRetries: 10, retryDelay: 10 });
+    if (socket.readyState !== socket.OPEN) throw new Error(PAGE_GONE);
     linkSync(path, link);
     links.push(link);
     return name;
@@ -130,7 +132,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   });
   const closed = new Promise<void>((resolve) => {
     socket.on('close', () => {
-      const error = new Error('The page is gone.');
+      const error = new Error(PAGE_GONE);
       for (const fail of placing.values()) fail(error);
       for (const id of [...shown.keys()]) giveUp(id, error);
       for (const link of links) removeWhereClosed(link);
