@@ -233,13 +233,14 @@ test('the observer keeps its own time', async () => {
   });
   expect(await look()).toEqual(start);
 
-  // Another shape that was only tried in a pause gives way to the very pattern that stood there.
+  // Whatever was only tried in a pause gives way to the very pattern that stood there.
   time.value = 0.2;
   bake(33);
   const paused = { observationAdvancing: false };
   const pattern = await look();
   bake(33, { ...paused, volumeShape: 'cube', observationResetToken: 'cube' });
   expect(await look()).not.toEqual(pattern);
+  bake(33, { ...paused, geometryExposureSeconds: 0.5, observationResetToken: 'longer' });
   bake(33, paused);
   expect(await look()).toEqual(pattern);
 

@@ -93,6 +93,8 @@ export function createCymaticFieldCache({
   const presentation = createObserverPresentation(stateNodes, useWebGL);
 
   let hasHistory = false;
+  /** More has gone into the pattern than the present field, which alone couldn't bring it back. */
+  let hasPast = false;
   let isPresentationStale = false;
   let volumeShape: VolumeShape = 'sphere';
   let isDisposed = false;
@@ -137,18 +139,20 @@ export function createCymaticFieldCache({
 
   /**
    * Begins anew from the present field. In a pause nothing would bring the old pattern back, so it is set aside: whoever
-   * only tries another shape finds it again.
+   * only tries other shapes, or another persistence, finds it again.
    */
   function restart(renderer: WebGPURenderer, moments: { left: string; entered: string }, isPaused: boolean) {
-    if (isPaused && setAside?.moment === moments.entered)
-      [setAside.target, nextState] = [nextState, setAside.target];
+    const returns = isPaused && setAside?.moment === moments.entered;
+    if (returns) [setAside!.target, nextState] = [nextState, setAside!.target];
     else seeding.draw(renderer, nextState);
     show(nextState);
-    if (!(isPaused && hasHistory)) return;
-    const free = setAside?.target ?? createObserverTarget();
-    for (const texture of free.textures) texture.type = state.texture.type;
-    setAside = { target: nextState, moment: moments.left };
-    nextState = free;
+    if (isPaused && hasPast) {
+      const free = setAside?.target ?? createObserverTarget();
+      for (const texture of free.textures) texture.type = state.texture.type;
+      setAside = { target: nextState, moment: moments.left };
+      nextState = free;
+    }
+    hasPast = returns;
   }
 
   function copyState(renderer: WebGPURenderer, from: RenderTarget, to: RenderTarget) {
@@ -230,6 +234,7 @@ export function createCymaticFieldCache({
       if (restored) copyState(renderer, checkpoint!.target, state);
       else if (restarts) restart(renderer, { left, entered: nameMoment() }, !parameters.observationAdvancing);
       else evolve(renderer, stepCount, parameters);
+      hasPast ||= restored || !restarts;
       if (saved) {
         const target = checkpoint?.target ?? createObserverTarget();
         for (const [plane, texture] of target.textures.entries()) texture.type = state.textures[plane]!.type;
