@@ -19,7 +19,7 @@ export interface DesktopAuthoritativeBootstrapRuntime {
     diagnostics: Diagnostics | null,
   ): (Diagnostics & DesiredIntentDiagnostics) | null;
   getCurrentBootstrapEntry(): BootstrapEntry | null;
-  publishBootstrapSnapshot(input: BootstrapInput): BootstrapEntry | null;
+  publishBootstrapSnapshot(input: BootstrapInput): void;
   /** A live input was asked for once more, of a stage that had lost it or that took another one's place. */
   noteReplay(stage: { readonly isSameSession: boolean }): void;
 }
@@ -50,12 +50,8 @@ export function createDesktopAuthoritativeBootstrapRuntime({
     },
     getCurrentBootstrapEntry: store.getBootstrapEntry,
     publishBootstrapSnapshot(input) {
-      const entry = buildBootstrapEntry(input);
-      if (entry.key !== store.getBootstrapEntry()?.key) {
-        store.publishBootstrapEntry(entry);
-        publishDiagnostics();
-      }
-      return store.getBootstrapEntry();
+      const before = store.getBootstrapEntry();
+      if (store.publishBootstrapEntry(buildBootstrapEntry(input)) !== before) publishDiagnostics();
     },
     noteReplay({ isSameSession }) {
       const { sameSessionRecovery, newSessionReconnect } = BOOTSTRAP_REPLAY_SOURCES;

@@ -143,7 +143,7 @@ export function PerformerShowBar({
   );
   const stopArmed = armed !== null && isOnAir;
   useWakeLock(isOnAir);
-  const resolution = buildResolutionOptions(selectedConfig, null);
+  const resolution = buildResolutionOptions(selectedConfig);
   const output = describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null });
   const newestNotice = resolveShowBarNotice({
     status: input.status,

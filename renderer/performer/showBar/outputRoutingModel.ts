@@ -1,5 +1,4 @@
 import {
-  normalizeOutputResolutionPreset,
   normalizeProgramOutputSelection,
   OUTPUT_RESOLUTION_PRESETS,
   type OutputResolutionPresetKey,
@@ -194,12 +193,11 @@ const RESOLUTION_OPTIONS: readonly ResolutionOption[] = Object.entries(OUTPUT_RE
   },
 );
 
-export function buildResolutionOptions(
-  selectedOutputConfig: { readonly resolutionPreset?: unknown } | null,
-  outputStatus: OutputStatus | null,
-): { readonly selected: ResolutionOption; readonly options: readonly ResolutionOption[] } {
-  const preset = normalizeOutputResolutionPreset(
-    selectedOutputConfig?.resolutionPreset ?? outputStatus?.resolutionPreset,
-  );
-  return { selected: RESOLUTION_OPTIONS.find(({ value }) => value === preset)!, options: RESOLUTION_OPTIONS };
+export function buildResolutionOptions({
+  resolutionPreset,
+}: {
+  readonly resolutionPreset: OutputResolutionPresetKey;
+}): { readonly selected: ResolutionOption; readonly options: readonly ResolutionOption[] } {
+  const selected = RESOLUTION_OPTIONS.find(({ value }) => value === resolutionPreset)!;
+  return { selected, options: RESOLUTION_OPTIONS };
 }
