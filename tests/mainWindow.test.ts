@@ -226,9 +226,11 @@ test('on air, closing and reloading ask first, and only consent ends the show', 
     }, isOnAir);
   await setShowOnAir(true);
   // Refused, which must not be taken for the reason why the page goes away.
+  const refused = tessel.page.waitForEvent('requestfailed');
   await tessel.page.evaluate(() => {
     location.href = 'https://example.org/';
   });
+  await refused;
   for (const keys of ['alt+F4', 'ctrl+r']) {
     display.xdotool('key', keys);
     await until('the question is there', isAsking);
@@ -240,7 +242,8 @@ test('on air, closing and reloading ask first, and only consent ends the show', 
   // A developer's tool may load the page anew, which is no reason to close it.
   await setShowOnAir(false);
   await tessel.page.reload();
-  await tessel.page.getByTestId('source-pill').waitFor();
+  // The page itself says once that it isn't on air, as soon as it stands.
+  await tessel.page.getByRole('button', { name: 'try the demo', exact: true }).waitFor();
   await setShowOnAir(true);
   display.xdotool('key', 'ctrl+w');
   await until('the question is there again', isAsking);

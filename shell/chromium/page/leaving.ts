@@ -12,7 +12,8 @@ type NavigateEvent = Event & {
  */
 export function guardLeaving(wantNavigation: (address: string) => void): void {
   let isNavigating = false;
-  // Comes right before the "beforeunload" of a page that goes elsewhere or loads anew, and never before a close.
+  // Comes right before the "beforeunload" of a page that goes elsewhere or loads anew, in the same task, and never
+  // before a close.
   const { navigation } = window as unknown as { navigation: EventTarget };
   navigation.addEventListener('navigate', (event) => {
     const { destination, downloadRequest } = event as NavigateEvent;
@@ -23,7 +24,7 @@ export function guardLeaving(wantNavigation: (address: string) => void): void {
     }
     isNavigating = !sameDocument;
     // Some lead out of the page without leaving it, such as downloads.
-    setTimeout(() => (isNavigating = false), 100);
+    setTimeout(() => (isNavigating = false));
   });
   window.addEventListener('beforeunload', (event) => {
     if (!isNavigating) event.preventDefault();

@@ -125,8 +125,11 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === mainFrameId) isLoading = !/sameDocument/i.test(navigationType);
     });
-    for (const method of ['Page.frameNavigated', 'Page.frameStoppedLoading'] as const)
-      session.on(method, () => (isLoading = false));
+    // The next document is asked for once everybody has agreed to leave: what is held from then on is a close.
+    session.on('Fetch.requestPaused', ({ frameId }) => {
+      if (frameId === mainFrameId) isLoading = false;
+    });
+    session.on('Page.frameStoppedLoading', () => (isLoading = false));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
       session.send('Page.handleJavaScriptDialog', { accept: isLoading }).catch(() => {});
