@@ -1,5 +1,5 @@
-import { Canvas, type CanvasProps } from '@react-three/fiber';
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { Canvas, type CanvasProps, useFrame } from '@react-three/fiber';
+import { type ReactNode, useRef } from 'react';
 import type { WebGPURenderer } from 'three/webgpu';
 import type { CameraPose } from '#engine';
 import { createVisualizerRenderer, type VisualizerRendererOptions } from '../gpu/createVisualizerRenderer';
@@ -8,19 +8,15 @@ import { readRendererBackend } from '../gpu/rendererInfo';
 import type { RendererBackend } from '../recovery/rendererLifecycle';
 import { VisualizerScene, type VisualizerSceneProps } from './VisualizerScene';
 
-/** Hears when the page comes to a screen of another density, or is zoomed. */
-function subscribePixelDensity(onChange: () => void): () => void {
-  let current: MediaQueryList;
-  const follow = () => {
-    current = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
-    current.addEventListener('change', change, { once: true });
-  };
-  const change = () => {
-    follow();
-    onChange();
-  };
-  follow();
-  return () => current.removeEventListener('change', change);
+/** Follows the window to a screen of another density. Asking costs nothing, and no event tells of each change. */
+function PixelDensity({ dpr }: { dpr: NonNullable<CanvasProps['dpr']> }) {
+  const known = useRef(devicePixelRatio);
+  useFrame(({ setDpr }) => {
+    if (known.current === devicePixelRatio) return;
+    known.current = devicePixelRatio;
+    setDpr(dpr);
+  });
+  return null;
 }
 
 /** The canvas of one renderer, with the picture in it. Another renderer needs another canvas: mount it anew. */
@@ -47,8 +43,6 @@ export function RenderCanvas({
     /** What else stands in the canvas, before the scene. */
     children?: ReactNode;
   }) {
-  // The canvas asks for the density itself, whenever it is rendered.
-  useSyncExternalStore(subscribePixelDensity, () => devicePixelRatio);
   const { position, up, fov } = cameraPose;
   return (
     <Canvas
@@ -69,6 +63,7 @@ export function RenderCanvas({
       }}
       onCreated={({ gl }) => onReady(readRendererBackend(gl as unknown as WebGPURenderer))}
     >
+      <PixelDensity dpr={dpr} />
       {children}
       <VisualizerScene {...sceneProps} cameraPose={cameraPose} />
     </Canvas>

@@ -2,11 +2,13 @@ import { _roots } from '@react-three/fiber';
 import { createRoot } from 'react-dom/client';
 import type { WebGPURenderer } from 'three/webgpu';
 import { expect, test, vi } from 'vitest';
+import { DEFAULT_CAMERA_POSE, getDefaultControlValues } from '#engine';
 import { getAudioSession } from '../../audio/getAudioSession';
 import { BareVisualizer } from '../development/BareVisualizer';
 import { createGeneratedMusic } from '../development/generatedMusic';
 import { whenFrameShown } from '../gpu/createVisualizerRenderer';
 import type { FrameState } from '../loop/renderLoopProps';
+import { RenderCanvas } from './RenderCanvas';
 
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 50_000, interval: 30 });
 const rest = (durationMs: number) => new Promise((resolve) => setTimeout(resolve, durationMs));
@@ -78,3 +80,29 @@ test('music becomes a moving volume: it can be orbited, rests in a pause, and co
   session.stopAudio();
   element.remove();
 }, 180_000);
+
+test('on a screen of another density the picture has the pixels of that screen', async () => {
+  const density = vi.spyOn(window, 'devicePixelRatio', 'get').mockReturnValue(1);
+  const element = document.body.appendChild(document.createElement('div'));
+  element.style.cssText = 'width: 160px; height: 120px';
+  const root = createRoot(element);
+  root.render(
+    <RenderCanvas
+      audioFeatureAuthorityRole="local-producer"
+      cameraPose={DEFAULT_CAMERA_POSE}
+      controlsRef={{ current: getDefaultControlValues() }}
+      onRuntimeFailure={() => {}}
+      performanceProfile="max-quality"
+      setIsEngineReady={() => {}}
+      usesWebGl={false}
+      visualizationMethod="raymarch"
+    />,
+  );
+  const isAsWideAs = (width: number) => () => element.querySelector('canvas')?.width === width;
+  await until(isAsWideAs(160));
+  density.mockReturnValue(2);
+  await until(isAsWideAs(320));
+  root.unmount();
+  element.remove();
+  vi.restoreAllMocks();
+});
