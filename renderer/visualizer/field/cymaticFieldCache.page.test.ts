@@ -236,12 +236,11 @@ test('the observer keeps its own time', async () => {
   // Whatever was only tried in a pause gives way to the very pattern that stood there.
   time.value = 0.2;
   bake(33);
-  const paused = { observationAdvancing: false };
   const pattern = await look();
-  bake(33, { ...paused, volumeShape: 'cube', observationResetToken: 'cube' });
+  bake(33, { volumeShape: 'cube', observationResetToken: 'cube' });
   expect(await look()).not.toEqual(pattern);
-  bake(33, { ...paused, geometryExposureSeconds: 0.5, observationResetToken: 'longer' });
-  bake(33, paused);
+  bake(33, { geometryExposureSeconds: 0.5, observationResetToken: 'longer' });
+  bake(33);
   expect(await look()).toEqual(pattern);
 
   // Steps taken at once end where single steps do, if the field has come to rest.

@@ -100,7 +100,9 @@ export function createCymaticFieldCache({
   let isDisposed = false;
   let hasType = false;
   let checkpoint: { target: RenderTarget; key: string; stepIndex: number } | null = null;
-  let setAside: { target: RenderTarget; moment: string } | null = null;
+  /** What is seen at which step of the clock. */
+  let shown = { key: '', stepIndex: -1 };
+  let setAside: (typeof shown & { target: RenderTarget }) | null = null;
 
   /** 32-bit floats are the faster ones where there is no GPU; elsewhere half of the memory traffic wins. */
   function chooseType(renderer: WebGPURenderer) {
@@ -138,20 +140,23 @@ export function createCymaticFieldCache({
   }
 
   /**
-   * Begins anew from the present field. In a pause nothing would bring the old pattern back, so it is set aside: whoever
-   * only tries other shapes, or another persistence, finds it again.
+   * Begins anew from the present field. Where no time has passed, as in a pause, nothing would bring the old pattern
+   * back, so it is set aside: whoever only tries other shapes, or another persistence, finds it again.
    */
-  function restart(renderer: WebGPURenderer, moments: { left: string; entered: string }, isPaused: boolean) {
-    const returns = isPaused && setAside?.moment === moments.entered;
+  function restart(renderer: WebGPURenderer, left: typeof shown): void {
+    const isSameMoment = left.stepIndex === shown.stepIndex;
+    // Nothing that is seen has changed.
+    if (isSameMoment && hasPast && left.key === shown.key) return;
+    const returns = isSameMoment && setAside?.stepIndex === shown.stepIndex && setAside.key === shown.key;
     if (returns) [setAside!.target, nextState] = [nextState, setAside!.target];
     else seeding.draw(renderer, nextState);
     show(nextState);
-    if (isPaused && hasPast) {
+    if (isSameMoment && hasPast) {
       const free = setAside?.target ?? createObserverTarget();
       for (const texture of free.textures) texture.type = state.texture.type;
-      setAside = { target: nextState, moment: moments.left };
+      setAside = { ...left, target: nextState };
       nextState = free;
-    }
+    } else if (returns) setAside!.key = '';
     hasPast = returns;
   }
 
@@ -209,13 +214,13 @@ export function createCymaticFieldCache({
       const { observationCheckpointKey: checkpointKey, modalFieldSpectralSeedDirection: seed } = parameters;
       const idle = { baked: false, reset: false, advanced: false, stepCount: 0 };
       if (isDisposed || typeof renderer?.setRenderTarget !== 'function') return idle;
-      const nameMoment = () => `${clock.stepIndex} ${clock.resetToken}`;
-      const left = nameMoment();
+      const left = shown;
       const { reset, stepCount, stepIndex } = advanceObserverClock(clock, {
         resetToken: parameters.observationResetToken,
         observationTimeSeconds: parameters.observationTimeSeconds,
         advancing: parameters.observationAdvancing,
       });
+      shown = { key: parameters.observationPatternKey ?? parameters.observationResetToken, stepIndex };
       if (hasHistory && !reset && stepCount === 0) return { ...idle, stepIndex };
 
       chooseType(renderer);
@@ -232,7 +237,7 @@ export function createCymaticFieldCache({
       kernel.setInvocations(resolveRuns[volumeShape]);
       kernel.run(renderer);
       if (restored) copyState(renderer, checkpoint!.target, state);
-      else if (restarts) restart(renderer, { left, entered: nameMoment() }, !parameters.observationAdvancing);
+      else if (restarts) restart(renderer, left);
       else evolve(renderer, stepCount, parameters);
       hasPast ||= restored || !restarts;
       if (saved) {

@@ -10,6 +10,8 @@ export interface ObserverBakeParameters {
   readonly geometryExposureSeconds: number;
   /** The observer starts afresh whenever this changes. */
   readonly observationResetToken: string;
+  /** What the pattern is made of: one that was left at the same moment with the same key is taken up again. */
+  readonly observationPatternKey?: string;
   readonly observationCheckpointKey: string | null;
   readonly modalFieldSpectralSeedDirection: ArrayLike<number>;
   /**

@@ -37,11 +37,10 @@ export interface RaymarchTick {
 const isIdleFrame = (frame: RaymarchTick['featureFrame']): frame is IdleFrame =>
   frame !== null && 'fieldState' in frame;
 
-/** The observer starts afresh whenever this text changes. */
-function buildObserverResetToken(state: RaymarchRuntimeState, topology: PacketRevisions): string {
+/** Whatever changes the observer's pattern at one moment of the sound. */
+function buildObserverPatternKey(state: RaymarchRuntimeState, topology: PacketRevisions): string {
   const { raymarchVolumeShape, raymarchBaseRadius } = state.volumeMesh.userData;
   return JSON.stringify([
-    state.presentationRevision,
     topology.sourceGeneration,
     topology.workerGeneration,
     topology.timelineRevision,
@@ -52,6 +51,10 @@ function buildObserverResetToken(state: RaymarchRuntimeState, topology: PacketRe
     state.cymaticObserverTuning.geometryExposureSeconds,
   ]);
 }
+
+/** The observer starts afresh whenever this text changes. */
+const buildObserverResetToken = (state: RaymarchRuntimeState, topology: PacketRevisions): string =>
+  `${state.presentationRevision} ${buildObserverPatternKey(state, topology)}`;
 
 export function uploadRaymarchFeatureFrame(
   state: RaymarchRuntimeState,
@@ -80,6 +83,7 @@ function bakeCymaticObserver(
       state.cymaticObserverTuning.geometryExposureSeconds,
     ),
     observationResetToken,
+    observationPatternKey: buildObserverPatternKey(state, topology),
     observationCheckpointKey: null,
     modalFieldSpectralSeedDirection: [1, 0],
     mergeSteps: observationMerging.enabled,
