@@ -3,8 +3,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { createMonitorCapabilityTransport, createProgramSession } from '@tessel/vexan';
 import { OUTPUT_HELPER_COMMANDS, OUTPUT_HELPER_MESSAGE_TYPES } from '#shared';
 import { createShell, type SharedTexture } from '#shell';
-import { createDisplayOutputRuntime } from '../../desktop/output/monitor/displayOutputRuntime';
-import { createSessionImageRouter } from '../../desktop/output/monitor/sessionImageRouter';
+import { createDisplayOutputRuntime } from '../../desktop/output/helper/display/displayOutputRuntime';
+import { createSessionImageRouter } from '../../desktop/output/helper/program/sessionImageRouter';
 import { BARS } from './colourBars';
 import { COUNT_FRAMES, type FromHelper, type ToHelper } from './messages';
 

@@ -21,7 +21,6 @@ import {
 import type { GraphicsDevice, Page, Port } from '#shell';
 import { choosePatience } from '../../life/patience';
 import type { StructureExportMessage } from '../coordinator/sinkSession';
-import type { SessionImageRouter } from '../monitor/sessionImageRouter';
 import { assembleOutputNativeRuntime } from './assembleOutputNativeRuntime';
 import { assembleProgramSession } from './assembleProgramSession';
 import { createOutputDebugRuntime } from './debug/debugCommands';
@@ -44,6 +43,7 @@ import {
   type ProgramDeliveryToken,
   resolveCurrentAuthoritativeStatus,
 } from './program/programDelivery';
+import type { SessionImageRouter } from './program/sessionImageRouter';
 import { createSinkDeliveryState } from './program/sinkDeliveryState';
 import { createOutputStatusRuntime } from './report/outputStatus';
 import { createOutputRuntimeAuthorityRuntime } from './report/runtimeAuthority';

@@ -1,16 +1,16 @@
 import type { ProgramFrame, ProgramSession, ProgramSessionOptions } from '@tessel/vexan';
 import { OUTPUT_SERVER_NAME } from '#shared';
-import { createNativePublishControlRuntime } from '../monitor/nativePublishControl';
-import { createProgramFrameRuntime } from '../monitor/programFrameRuntime';
+import type { OutputBackendRuntime } from './life/outputBackend';
+import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
+import { createNativePublishControlRuntime } from './program/nativePublishControl';
+import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from './program/paintState';
+import type { ProgramDeliveryToken } from './program/programDelivery';
+import { createProgramFrameRuntime } from './program/programFrameRuntime';
 import {
   createDesktopProgramSessionRuntime,
   type NativePublishTarget,
-} from '../monitor/programSessionRuntime';
-import { createSessionImageRouter, type SessionImageRouterOptions } from '../monitor/sessionImageRouter';
-import type { OutputBackendRuntime } from './life/outputBackend';
-import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
-import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from './program/paintState';
-import type { ProgramDeliveryToken } from './program/programDelivery';
+} from './program/programSessionRuntime';
+import { createSessionImageRouter, type SessionImageRouterOptions } from './program/sessionImageRouter';
 import type { StageSurfaceState } from './surfaces/stageSurfaceState';
 
 export interface ProgramSessionAssemblyOptions {

@@ -24,7 +24,7 @@ import { createAuthorizedChannelHost, isIpcFromEntryMainFrame } from '../../rule
 import { createExternalNavigationPolicy } from '../../rules/externalNavigationPolicy';
 import { installDesktopPermissionHandlers } from '../../rules/permissions';
 import { pushTo } from '../../rules/serveContract';
-import { createDisplayOutputRuntime } from '../monitor/displayOutputRuntime';
+import { createDisplayOutputRuntime } from './display/displayOutputRuntime';
 import { createHelperOutputRuntime } from './helperOutputRuntime';
 import { createParentProcessMonitor } from './life/parentProcessMonitor';
 import { installHelperMessageHandlers } from './messageLoop';

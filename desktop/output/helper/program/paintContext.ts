@@ -1,4 +1,4 @@
-import type { SharedTextureState } from '../../monitor/sharedTextureHandle';
+import type { SharedTextureState } from './sharedTextureHandle';
 
 /** What the native output knows of one paint of the stage window. */
 export interface PaintContext {

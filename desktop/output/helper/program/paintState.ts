@@ -1,8 +1,8 @@
-import type { SharedTextureState } from '../../monitor/sharedTextureHandle';
 import { smoothEventRate } from './eventRate';
 import type { PaintContext } from './paintContext';
 import { incrementReasonCounter } from './reasonCounter';
 import { REQUESTED_PAINT_OUTCOME_BY_NAME, type RequestedPaintOutcome } from './requestedPaintOutcomes';
+import type { SharedTextureState } from './sharedTextureHandle';
 import type { RequestedPaintCategory, SinkDeliveryState } from './sinkDeliveryState';
 import type { SinkLifecycle } from './sinkLifecycle';
 import type { SinkPublishState } from './sinkPublishState';

@@ -1,7 +1,6 @@
 import { readErrorMessage } from '#engine';
 import type { PixelSize } from '#shared';
 import type { OffscreenWindow, SharedTexture } from '#shell';
-import { describeSharedTexture, inspectSharedTexture } from '../../monitor/sharedTextureHandle';
 import type { NativeInvalidate } from '../watch/nativeInvalidate';
 import type { PaintContext } from './paintContext';
 import type { NativePaintState, RequestedPaintContext } from './paintState';
@@ -11,6 +10,7 @@ import {
   type ProgramPublishing,
   type ProgramPublishingOptions,
 } from './programPublishing';
+import { describeSharedTexture, inspectSharedTexture } from './sharedTextureHandle';
 import type { SinkDeliveryState } from './sinkDeliveryState';
 
 export interface ProgramPaintOptions extends ProgramPublishingOptions {

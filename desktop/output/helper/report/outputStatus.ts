@@ -15,9 +15,9 @@ import {
   resolveAuthoritativeSessionMode,
 } from '#shared';
 import type { GraphicsDevice } from '#shell';
-import type { NativePublisherStatus } from '../../monitor/programFrameRuntime';
 import type { HostedCoordinatorDiagnostics } from '../hosting/coordinatorHost';
 import type { ProgramDeliveryStatus } from '../program/programDelivery';
+import type { NativePublisherStatus } from '../program/programFrameRuntime';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 import { type OutputRuntimeAuthority, WEBGPU_OUTPUT_ERROR } from './runtimeAuthority';
 import { buildRuntimeDiagnostics, buildSinkDiagnostics } from './runtimeDiagnostics';

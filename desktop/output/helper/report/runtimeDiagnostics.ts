@@ -3,7 +3,7 @@ import type { RenderQualityProfile } from '#engine';
 import type { OutputOrchestrationPhase } from '#shared';
 import type { GraphicsDevice } from '#shell';
 import type { SinkDiagnostics } from '../../coordinator/coordinatorDiagnostics';
-import type { NativePublisherStatus } from '../../monitor/programFrameRuntime';
+import type { NativePublisherStatus } from '../program/programFrameRuntime';
 import { readCurrentPublicationDelivery, readProgramPublicationStatus } from '../program/publicationDelivery';
 import { buildReasonCounterSnapshot } from '../program/reasonCounter';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';

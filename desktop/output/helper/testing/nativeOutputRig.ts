@@ -8,15 +8,15 @@ import {
   type OutputConfig,
 } from '#shared';
 import type { OffscreenWindow, SharedTexture } from '#shell';
-import { createProgramFrameRuntime } from '../../monitor/programFrameRuntime';
-import {
-  createDesktopProgramSessionRuntime,
-  type NativePublishTarget,
-} from '../../monitor/programSessionRuntime';
 import { assembleOutputNativeRuntime } from '../assembleOutputNativeRuntime';
 import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
 import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from '../program/paintState';
 import { createProgramDeliveryRuntime, type ProgramDeliveryToken } from '../program/programDelivery';
+import { createProgramFrameRuntime } from '../program/programFrameRuntime';
+import {
+  createDesktopProgramSessionRuntime,
+  type NativePublishTarget,
+} from '../program/programSessionRuntime';
 import { createSinkDeliveryState } from '../program/sinkDeliveryState';
 import { createNativeSurfaceSyncRuntime } from '../surfaces/nativeSurfaceSync';
 import type { SurfaceRequest, SurfaceResult } from '../surfaces/nativeSurfaceTopology';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SharedTextureState } from '../../monitor/sharedTextureHandle';
+import type { SharedTextureState } from '../program/sharedTextureHandle';
 import { createSinkDeliveryState, type SteadyStateTarget } from '../program/sinkDeliveryState';
 import {
   followPaint,

@@ -1,6 +1,6 @@
-import type { SharedTextureState } from '../../monitor/sharedTextureHandle';
 import type { PaintContext } from '../program/paintContext';
 import type { RequestedPaintContext } from '../program/paintState';
+import type { SharedTextureState } from '../program/sharedTextureHandle';
 import type { SinkDeliveryState, SteadyStateTarget } from '../program/sinkDeliveryState';
 
 /** Why no paint is asked for now. */

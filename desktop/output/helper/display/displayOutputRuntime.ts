@@ -17,16 +17,16 @@ import {
   SCREEN_PAGE,
 } from '#shared';
 import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
-import { pushTo, serveContract } from '../../rules/serveContract';
-import type { ProducerCommand } from './monitorReconciler';
+import { pushTo, serveContract } from '../../../rules/serveContract';
+import type { ProducerCommand } from '../../monitor/monitorReconciler';
 import {
   createProgramMonitorHost,
   type ProgramMonitorHost,
   type ProgramMonitorHostOptions,
-} from './programMonitorHost';
-import { type ServedMonitorHost, serveMonitorHost } from './serveMonitorHost';
-import type { SessionImageRouter } from './sessionImageRouter';
-import type { MonitorWindow } from './windowVisibility';
+} from '../../monitor/programMonitorHost';
+import { type ServedMonitorHost, serveMonitorHost } from '../../monitor/serveMonitorHost';
+import type { MonitorWindow } from '../../monitor/windowVisibility';
+import type { SessionImageRouter } from '../program/sessionImageRouter';
 
 /** The screen to fill, and the frame that has exactly its pixels. */
 export interface DisplayTarget {

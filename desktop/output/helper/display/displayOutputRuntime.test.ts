@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { DISPLAY_OUTPUT_CHANNELS, type MonitorState } from '#shared';
 import type { AppWindow, ChannelRegistry, PageMessageEvent } from '#shell';
+import type { ProgramMonitorHostOptions } from '../../monitor/programMonitorHost';
 import {
   createDisplayOutputRuntime,
   type DisplayDeliveryToken,
   type DisplayTarget,
 } from './displayOutputRuntime';
-import type { ProgramMonitorHostOptions } from './programMonitorHost';
 
 interface Opened {
   readonly window: AppWindow;
