@@ -78,7 +78,7 @@ const FLOORS = {
     'probe',
     'bridges',
   ],
-  'desktop/output': ['wire', 'status', 'liveInput', 'coordinator', 'monitor', ['parent', 'helper']],
+  'desktop/output': ['wire', 'status', 'coordinator', 'monitor', ['parent', 'helper']],
 };
 
 /** What the checks leave to the tests themselves. */

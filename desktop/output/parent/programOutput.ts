@@ -4,12 +4,12 @@ import { createOscStructureExportRuntime } from '../../automation/structureExpor
 import { createPowerMonitorRuntime, readOrchestrationPhase } from '../../life/powerMonitorRuntime';
 import { createPowerSaveBlockerRuntime } from '../../life/powerSaveBlockerRuntime';
 import { pushTo } from '../../rules/serveContract';
-import { setSourceLiveInputState } from '../liveInput/setSourceLiveInputState';
 import { createProgramMonitorHost } from '../monitor/programMonitorHost';
 import { serveMonitorHost } from '../monitor/serveMonitorHost';
 import type { HelperAudioCapture } from './collaborators';
 import { createOutputControllerLife } from './outputControllerLife';
 import { createParentOutputRuntime, type ParentOutputRuntime } from './parentOutputRuntime';
+import { setSourceLiveInputState } from './scriptedLiveInput/setSourceLiveInputState';
 import {
   publishOutputDisplaysToWindows,
   publishOutputStatusToWindows,

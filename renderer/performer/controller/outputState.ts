@@ -21,12 +21,6 @@ import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { keepWhileEqual } from '../../page/keepWhileEqual';
 import { rememberLast } from '../../page/rememberLast';
 import {
-  buildAuthoritativePerformerAudio,
-  type LiveInputActions,
-  type PendingLiveToggle,
-  type StageLiveStatus,
-} from '../audio/performerAudio';
-import {
   buildRequestedLiveInputSelection,
   type LiveInputChoice,
   type LiveInputIntent,
@@ -36,6 +30,12 @@ import {
   readControlsQualitySelection,
   resolveOutputRenderProfile,
 } from '../bootstrap/outputQuality';
+import {
+  buildAuthoritativePerformerAudio,
+  type LiveInputActions,
+  type PendingLiveToggle,
+  type StageLiveStatus,
+} from '../liveInput/performerAudio';
 import { buildOutputDiagnosticsHudItems } from '../status/outputDiagnosticsHud';
 import { createOutputStatusProjection, type StatusMirrorDiagnostics } from '../status/outputStatusProjection';
 import { type AppMode, resolveOutputAuthorityMode, resolvePerformSupport } from '../status/performSupport';

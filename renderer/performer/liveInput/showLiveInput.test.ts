@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { normalizeLiveInputRuntimeStatus } from '#engine';
 import { createCanonicalAuthoritativeStatus } from '#shared';
 import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
-import { buildAuthoritativePerformerAudio, type PerformerAudioInput } from '../audio/performerAudio';
+import { buildAuthoritativePerformerAudio, type PerformerAudioInput } from './performerAudio';
 import { createShowLiveAction } from './showLiveAction';
 import { describeShowAudio, rememberOnAirSince, resolveOnAirKey } from './showLiveInput';
 

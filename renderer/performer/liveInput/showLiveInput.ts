@@ -9,7 +9,7 @@ import {
 } from '#engine';
 import type { CanonicalLivePhase } from '#shared';
 import type { AudioRuntime, LiveInputRuntime } from '../../audio/runtime/audioRuntimeContexts';
-import type { AuthoritativePerformerAudio } from '../audio/performerAudio';
+import type { AuthoritativePerformerAudio } from './performerAudio';
 
 /** The stage's live input, and what is under way between it and this window. */
 export interface ShowAudio {

@@ -8,7 +8,7 @@ import {
   readRecord,
   type StageRuntimeStatus,
 } from '#shared';
-import type { AuthoritativeOutputPhase } from '../audio/performerAudio';
+import type { AuthoritativeOutputPhase } from '../liveInput/performerAudio';
 
 /** A stage that stalls in one of these never showed a frame. */
 const STARTUP_STALL_CLASSIFICATIONS: readonly (string | null)[] = [
