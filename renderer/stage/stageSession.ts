@@ -50,9 +50,9 @@ import { createRequestLedger } from './requestLedger';
 import { createReturningDevice } from './returningDevice';
 import { createStageCommands, describeSource } from './stageCommands';
 import { createStageLine } from './stageLine';
+import { createStructureExportProducer } from './stageStructureExportProducer';
 import { createStageTelemetry } from './stageTelemetry';
 import { createStageView } from './stageView';
-import { createStructureExportProducer } from './structureExportProducer';
 
 declare global {
   /** How the stage's session stands, for whoever looks into the page from outside. */

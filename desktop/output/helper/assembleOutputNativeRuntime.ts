@@ -1,6 +1,6 @@
 import { notifyMirrorObserver, type OutputConfig, type OutputDisplayRecord, type OutputSink } from '#shared';
 import type { OffscreenWindow } from '#shell';
-import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
+import type { RunUnsafeOutputWork } from './life/helperUpdateWorkSafety';
 import { createNativePaintStateRuntime, type NativePaintState } from './program/paintState';
 import type { LiveStageStatus, ProgramDelivery } from './program/programDelivery';
 import {

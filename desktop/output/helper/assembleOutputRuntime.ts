@@ -28,6 +28,7 @@ import { readStagePerfMetrics } from './debug/stageInspection';
 import { createCoordinatorHost, type HostedCoordinatorDiagnostics } from './hosting/coordinatorHost';
 import { createStageSync, type StageReport } from './hosting/stageSync';
 import { createConfigurationApplication } from './life/configurationApplication';
+import type { RunUnsafeOutputWork } from './life/helperUpdateWorkSafety';
 import { createNativeOrchestrationRuntime } from './life/nativeOrchestration';
 import { createOutputLifecycleStateRuntime } from './life/orchestrationState';
 import { createOutputBackendRuntime } from './life/outputBackend';
@@ -36,7 +37,6 @@ import { createOutputProfileRuntime } from './life/outputProfile';
 import { createOutputShutdownGate, runEveryStep } from './life/outputShutdown';
 import { createSourceMessages } from './life/sourceMessages';
 import { describeStageRendererRouteMismatch } from './life/stageRoute';
-import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
 import { armProfileHandoffGate } from './program/profileHandoffGate';
 import {
   createProgramDeliveryRuntime,
@@ -45,7 +45,7 @@ import {
 } from './program/programDelivery';
 import type { SessionImageRouter } from './program/sessionImageRouter';
 import { createSinkDeliveryState } from './program/sinkDeliveryState';
-import { createOutputStatusRuntime } from './report/outputStatus';
+import { createOutputStatusRuntime } from './report/outputStatusRuntime';
 import { createOutputRuntimeAuthorityRuntime } from './report/runtimeAuthority';
 import { createOutputStatusPublishRuntime } from './report/statusPublisher';
 import { createNativeSurfaceSyncRuntime } from './surfaces/nativeSurfaceSync';

@@ -1,7 +1,7 @@
 import type { ProgramFrame, ProgramSession, ProgramSessionOptions } from '@tessel/vexan';
 import { OUTPUT_SERVER_NAME } from '#shared';
+import type { RunUnsafeOutputWork } from './life/helperUpdateWorkSafety';
 import type { OutputBackendRuntime } from './life/outputBackend';
-import type { RunUnsafeOutputWork } from './life/updateWorkSafety';
 import { createNativePublishControlRuntime } from './program/nativePublishControl';
 import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from './program/paintState';
 import type { ProgramDeliveryToken } from './program/programDelivery';

@@ -6,7 +6,7 @@ import { createHelperConfigIngress } from './life/configIngress';
 import {
   createHelperUpdateWorkSafetyRuntime,
   type HelperUpdateWorkSafetyOptions,
-} from './life/updateWorkSafety';
+} from './life/helperUpdateWorkSafety';
 import type { HelperOutputController } from './messageLoop';
 
 export interface HelperOutputRuntimeOptions extends Omit<OutputRuntimeOptions, 'runUnsafeOutputWork'> {

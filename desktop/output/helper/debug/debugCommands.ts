@@ -1,5 +1,5 @@
 import { isRecord } from '#engine';
-import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
+import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
 import { installRecordedAudio } from './recordedAudio';
 import { probeStageAlpha, readStageClock, readStageState } from './stageInspection';
 

@@ -1,7 +1,7 @@
 import type { ReportedAuthoritativeStatus } from '#shared';
 import { createSinkDiagnostics, type SinkDiagnostics } from '../../coordinator/coordinatorDiagnostics';
 import type { OutputNativeRuntime } from '../assembleOutputNativeRuntime';
-import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
+import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { HostedCoordinatorDiagnostics } from './coordinatorHost';
 

@@ -1,7 +1,7 @@
 import { createSupersededOutputConfigError, type OutputConfig } from '#shared';
 import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
 import type { SurfaceRequest, SurfaceResult } from '../surfaces/nativeSurfaceTopology';
-import type { RunUnsafeOutputWork } from './updateWorkSafety';
+import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 
 type MakeSurface<Result> = (width: number, height: number, request: SurfaceRequest) => Promise<Result>;
 

@@ -9,8 +9,8 @@ import {
   readMirrorObserver,
   snapshotOutputConfig,
 } from '#shared';
+import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 import { normalizeOutputConfigUpdate } from './outputConfigUpdate';
-import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
 /** The program session's promise to publish what was chosen. */
 export interface PublicationReceipt {

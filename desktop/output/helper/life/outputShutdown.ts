@@ -1,5 +1,5 @@
 import { notifyMirrorObserver } from '#shared';
-import type { RunUnsafeOutputWork } from './updateWorkSafety';
+import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 
 /** The one door through which the output ends. */
 export interface OutputShutdownGate {

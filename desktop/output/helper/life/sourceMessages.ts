@@ -1,8 +1,8 @@
 import { isRecord } from '#engine';
 import { OUTPUT_AUTHORITATIVE_BOOTSTRAP_MESSAGE_TYPE } from '#shared';
 import { createSerialWorkQueue } from '../../../life/serialWorkQueue';
+import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 import type { OutputLifecycleState } from './orchestrationState';
-import type { RunUnsafeOutputWork } from './updateWorkSafety';
 
 /** Whether the command wants the show live. */
 const LIVE_COMMANDS: ReadonlyMap<unknown, boolean> = new Map([

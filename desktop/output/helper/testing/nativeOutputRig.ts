@@ -9,7 +9,7 @@ import {
 } from '#shared';
 import type { OffscreenWindow, SharedTexture } from '#shell';
 import { assembleOutputNativeRuntime } from '../assembleOutputNativeRuntime';
-import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
+import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
 import { MISSING_SHARED_TEXTURE_HANDLE_ERROR } from '../program/paintState';
 import { createProgramDeliveryRuntime, type ProgramDeliveryToken } from '../program/programDelivery';
 import { createProgramFrameRuntime } from '../program/programFrameRuntime';

@@ -1,6 +1,6 @@
 import { readErrorMessage } from '#engine';
 import { isSupersededOutputConfigError, NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '#shared';
-import type { RunUnsafeOutputWork } from '../life/updateWorkSafety';
+import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
 import type { NativeStageSurface } from '../surfaces/nativeStageSurface';

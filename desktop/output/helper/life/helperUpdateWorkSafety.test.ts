@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createHelperUpdateWorkSafetyRuntime } from './updateWorkSafety';
+import { createHelperUpdateWorkSafetyRuntime } from './helperUpdateWorkSafety';
 
 const unavailable = 'Output safety parent is unavailable.';
 

@@ -3,7 +3,7 @@ import { createDefaultOutputConfig, type OutputConfig } from '#shared';
 import { createOutputBackendRuntime } from '../life/outputBackend';
 import { createSinkDeliveryState } from '../program/sinkDeliveryState';
 import { createStageSurfaceState } from '../surfaces/stageSurfaceState';
-import { createOutputStatusRuntime } from './outputStatus';
+import { createOutputStatusRuntime } from './outputStatusRuntime';
 import { createOutputRuntimeAuthorityRuntime } from './runtimeAuthority';
 
 interface Situation {
