@@ -7,9 +7,6 @@ import { DEFAULT_STRUCTURE_EXPORT_CONFIG, type StructureExportConfig } from './s
 /** The name under which other programs on this machine find the program picture. */
 export const OUTPUT_SERVER_NAME = 'Tessel';
 
-/** A published frame older than this means that publishing has stopped. */
-export const NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS = 1500;
-
 /** Where and how the program goes out: what the main window asks of the output side. */
 export interface OutputConfig {
   enabledSinks: readonly OutputSink[];

@@ -1,9 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS, type OutputStatus } from '#shared';
+import type { OutputStatus } from '#shared';
 import { createPortPair } from '../../../shell/chromium/ports/port';
 import { createHelperOutputRuntime } from './helperOutputRuntime';
 import { createAbsentDisplayOutput } from './testing/absentDisplay';
 import { createPlayedStage, type PlayedStage } from './testing/playedStage';
+import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from './watch/watchdogs';
 
 const authoritative = {
   authorityMode: 'output-stage-authoritative',

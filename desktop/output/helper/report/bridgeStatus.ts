@@ -1,8 +1,9 @@
 import type { ProgramSession } from '@tessel/vexan';
 import { readProgramSessionClientHandle } from '@tessel/vexan/diagnostics';
-import { type FrameSize, NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS, OUTPUT_SERVER_NAME } from '#shared';
+import { type FrameSize, OUTPUT_SERVER_NAME } from '#shared';
 import { readCurrentPublicationDelivery, readProgramPublicationStatus } from '../program/publicationDelivery';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
+import { NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '../watch/watchdogs';
 
 /** How the program that the long-lived stage renders is published. */
 export interface AuthoritativeBridgeStatus {

@@ -1,5 +1,5 @@
 import { readErrorMessage } from '#engine';
-import { isSupersededOutputConfigError, NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS } from '#shared';
+import { isSupersededOutputConfigError } from '#shared';
 import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
@@ -11,6 +11,7 @@ import {
   chooseRemedy,
   describeStall,
   isStillMissing,
+  NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS,
   shouldDisposeNativeServerForRecovery,
   type Watch,
   type WatchdogName,

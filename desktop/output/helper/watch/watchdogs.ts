@@ -1,6 +1,9 @@
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import { HANDLE_STARVATION_THRESHOLD } from '../program/sinkPublishState';
 
+/** A published frame older than this means that publishing has stopped. */
+export const NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS = 1500;
+
 /** What the native output waits for on its way from a new window to a steady show, in that order. */
 export type WatchdogName =
   'stage-ready' | 'bootstrap-ack' | 'first-publish' | 'profile-render-ack' | 'steady-state';
