@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startBrowser } from './browserProcess';
+import { isSessionBusSilent } from './sessionBus';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-browser-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -29,5 +31,22 @@ test.skipIf(process.platform === 'win32')(
     }
     writeFileSync(profile, '');
     await expect(startBrowser(createBrowser(1), [profile])).rejects.toThrow('(exit code 1)');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a session bus that says nothing is told from one that works',
+  async () => {
+    const path = join(folder, 'session bus');
+    const env = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${encodeURI(path)},guid=0` };
+    const isSilent = () => isSessionBusSilent(env, 100);
+    expect(await isSilent()).toBe(false);
+    let greet = (_: Socket) => {};
+    const bus = createServer((socket) => greet(socket));
+    await new Promise<void>((resolve) => bus.listen(path, resolve));
+    expect(await isSilent()).toBe(true);
+    greet = (socket) => socket.on('data', () => socket.write('REJECTED EXTERNAL\r\n'));
+    expect(await isSilent()).toBe(false);
+    bus.close();
   },
 );

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createDevToolsConnection, type DevToolsSession } from './devToolsConnection';
+import { isSessionBusSilent } from './sessionBus';
 
 /** A running browser and its control line. It ends by itself soon after this process has ended. */
 export interface BrowserProcess {
@@ -45,11 +46,12 @@ export async function startBrowser(
   args: readonly string[],
   giveUpAtMs = performance.now() + START_PATIENCE_MS,
 ): Promise<BrowserProcess> {
+  const bus = (await isSessionBusSilent()) && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
   const child: ChildProcess = spawn(executable, args, {
     // Its own process group: a terminal's Ctrl+C ends the application in order, and that ends the browser.
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+    env: { ...process.env, ...bus, GTK_THEME: 'Adwaita:dark' },
   });
   let lastWords = '';
   child.stderr!.on('data', (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));
