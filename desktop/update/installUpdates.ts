@@ -76,7 +76,7 @@ function openReleaseCatalog(
 function findInstallerKind({ app, platform }: Shell): DesktopUpdateInstallerKind {
   const kind = resolveDesktopUpdateInstallerKind({ platform, isPackaged: app.isPackaged });
   if (!NATIVE_INSTALLERS[kind]) return kind;
-  return kind === 'appimage' && canReplaceProgram() ? kind : 'unsupported';
+  return kind === 'appimage' && canReplaceProgram(app.getAppPath()) ? kind : 'unsupported';
 }
 
 const withoutArguments =

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { accessSync, constants } from 'node:fs';
+import { accessSync, closeSync, constants, openSync, readSync } from 'node:fs';
 import { copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { createFailure } from '../codedFailure';
 import { compareDesktopUpdateVersions } from '../updateVersions';
 import { hashDescriptor } from './hashDescriptor';
@@ -11,12 +11,21 @@ import type { InstallerUpdater, UpdaterEvents, UpdaterOptions } from './installe
 /** People see a bar that moves; more often would only cost. */
 const PROGRESS_EVERY_MS = 200;
 
-/** Whether the program lies where it was started, in a folder that this user may change. */
-export function canReplaceProgram(programPath = process.env.APPIMAGE ?? ''): boolean {
+/** In its first lines a program names the folder that it unpacks itself into. */
+const HEADER_BYTES = 4096;
+
+/** Whether what runs unpacked in `appPath` still lies where it was started, in a folder that this user may change. */
+export function canReplaceProgram(appPath: string, programPath = process.env.APPIMAGE ?? ''): boolean {
   try {
-    accessSync(programPath);
     accessSync(dirname(programPath), constants.W_OK);
-    return true;
+    const header = Buffer.alloc(HEADER_BYTES);
+    const file = openSync(programPath, 'r');
+    try {
+      readSync(file, header);
+    } finally {
+      closeSync(file);
+    }
+    return header.includes(basename(appPath));
   } catch {
     return false;
   }
@@ -113,7 +122,7 @@ export function createAppImageUpdater(
     },
     download,
     requireProgram() {
-      if (!canReplaceProgram(programPath)) throw createFailure('update-program-moved');
+      if (!canReplaceProgram(app.getAppPath(), programPath)) throw createFailure('update-program-moved');
     },
     quitAndInstall(_isSilent, startsAfterwards) {
       if (!staged) throw createFailure('update-stage-unavailable');

@@ -18,7 +18,7 @@ export interface FixedProvider {
 }
 
 export interface UpdaterOptions {
-  readonly app: Pick<Application, 'getVersion' | 'getPath' | 'relaunch' | 'quit'>;
+  readonly app: Pick<Application, 'getVersion' | 'getAppPath' | 'getPath' | 'relaunch' | 'quit'>;
   readonly settings: typeof UPDATER_SETTINGS;
   readonly provider: FixedProvider;
   /** No redirect of a download is followed; it fails with this. */

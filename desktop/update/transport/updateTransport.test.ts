@@ -36,6 +36,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 const app = () => ({
   getVersion: () => '1.6.1',
+  getAppPath: () => '/cache/old program',
   getPath: () => folder,
   relaunch: vi.fn(),
   quit: vi.fn(),
@@ -135,6 +136,17 @@ describe('an installer on its way', () => {
     expect(() => handle.updater.quitAndInstall(false, true)).toThrow('update-staged-file-invalid');
     await failsWith(handle.verifyBytes(), 'update-staged-file-invalid');
     expect(program()).toBe('old program');
+  });
+
+  test.each([
+    ['moved away', () => renameSync(programPath, `${programPath}.moved`)],
+    ['replaced by another file', () => writeFileSync(programPath, 'a diary')],
+  ])('is not for a program that was %s', async (_, change) => {
+    const transport = open();
+    await transport.check();
+    const handle = await transport.download();
+    change();
+    await failsWith(handle.verifyBytes(), 'update-program-moved');
   });
 
   test('that changes in the very last moment leaves the program as it was', async () => {
