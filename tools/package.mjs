@@ -6,6 +6,7 @@ import {
   chmodSync,
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -28,12 +29,12 @@ const DOCUMENTS = {
   'desktop/changelog/releases': 'changelog-releases',
 };
 
-/** Tells which files have to be there. */
+/** Tells which files have to be there, and how large. */
 const FILE_LIST = '.files';
 
 /**
- * Starts what follows it in the same file. It is unpacked anew when anything of it is missing, whole or not at all; of
- * other versions the one that was started last stays.
+ * Starts what follows it in the same file. It is unpacked anew when anything of it is missing or cut short, whole or not
+ * at all; of other versions the one that was started last stays, and so does what another start is unpacking.
  * @param {string} digest
  * @param {[major: number, minor: number]} node
  */
@@ -45,14 +46,18 @@ node --version | awk -F '[v.]' '{ exit !($2 > ${major} || $2 == ${major} && $3 >
   { echo "Tessel needs Node ${major}.${minor} or newer, and this is $(node --version): install a newer one." >&2; exit 1; }
 cache="\${XDG_CACHE_HOME:-$HOME/.cache}/tessel"
 program="$cache/${digest}"
-is_whole() { (cd "$program" && [ -s ${FILE_LIST} ] && tr '\\n' '\\0' <${FILE_LIST} | xargs -0 ls -d) >/dev/null 2>&1; }
+is_whole() {
+  (cd "$program" && [ -s ${FILE_LIST} ] &&
+    cut -d ' ' -f 2- ${FILE_LIST} | tr '\\n' '\\0' | xargs -0 stat -c '%s %n' | cmp -s - ${FILE_LIST}) 2>/dev/null
+}
 if ! is_whole; then
   mkdir -p "$cache" && part=$(mktemp -d "$cache/part.XXXXXX") || exit 1
-  tail -n +@START@ "$APPIMAGE" | tar -xz -C "$part" && { is_whole || { rm -rf "$program"; mv -T "$part" "$program"; }; }
+  tail -n +@START@ "$APPIMAGE" | tar -xmz -C "$part" 2>/dev/null && { is_whole || { rm -rf "$program"; mv -T "$part" "$program"; }; }
   rm -rf "$part"
 fi
-is_whole || { echo "Tessel could not be unpacked into $cache: make room there, then start again." >&2; exit 1; }
-touch "$program" && (cd "$cache" && ls -t | tail -n +3 | xargs rm -rf)
+is_whole || { echo "Tessel could not be unpacked into $cache: make room there, or download it again." >&2; exit 1; }
+touch "$program" && (cd "$cache" && ls -t | grep -v ^part | tail -n +3 | xargs rm -rf)
+find "$cache" -maxdepth 1 -name 'part.*' -mmin +60 -exec rm -rf {} +
 exec node "$program/dist/desktop/main.js" "$@"
 `;
   return text.replace('@START@', String(text.split('\n').length));
@@ -152,8 +157,11 @@ export function packTessel({ dist, file, settings, version }) {
     const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
       (entry) => !entry.isDirectory(),
     );
-    const paths = files.map((entry) => relative(folder, join(entry.parentPath ?? entry.path, entry.name)));
-    writeFileSync(join(folder, FILE_LIST), `${paths.join('\n')}\n`);
+    const lines = files.map((entry) => {
+      const path = join(entry.parentPath ?? entry.path, entry.name);
+      return `${lstatSync(path).size} ${relative(folder, path)}\n`;
+    });
+    writeFileSync(join(folder, FILE_LIST), lines.join(''));
     const archive = execFileSync('tar', ['-cz', '-C', folder, '.'], { maxBuffer: 2 ** 30 });
     const digest = createHash('sha256').update(archive).digest('hex').slice(0, 32);
     mkdirSync(resolve(file, '..'), { recursive: true });

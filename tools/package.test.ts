@@ -60,7 +60,10 @@ describe.skipIf(process.platform !== 'linux')('a packed Tessel', () => {
     expect(start(first)).toBe('first');
 
     const [program] = readdirSync(cache);
-    rmSync(join(cache, program!, 'dist/desktop/main.js'));
+    const main = join(cache, program!, 'dist/desktop/main.js');
+    rmSync(main);
+    expect(start(first)).toBe('first');
+    writeFileSync(main, '');
     expect(start(first)).toBe('first');
     rmSync(join(cache, program!, '.files'));
     expect(start(first)).toBe('first');
