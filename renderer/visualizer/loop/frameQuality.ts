@@ -64,7 +64,8 @@ export function applyDetail(
   const { runtimeState } = instrument;
   // The logo is small enough for any GPU.
   const rung = detail === 'full' || runtimeState.idleOverlay.visible ? null : governor.rung;
-  if (governor.rung) applyRaymarchStepBudget(runtimeState, appliedControls, rung && governor.steps);
+  if (governor.rung || detail === 'full')
+    applyRaymarchStepBudget(runtimeState, appliedControls, rung && governor.steps);
   runtimeState.volumeMesh.userData.raymarchRaysFor = rung?.raysFor ?? 'pixels';
   const smaaAffordable = rung?.smaa ?? true;
   Object.assign(diagnostics.slowGpu, {

@@ -240,6 +240,7 @@ function draw(
 ): void {
   const { props, governor, pictureSignature, presentations } = context;
   const { instrument, diagnostics, pipeline, postNodes, input, applied } = frame;
+  const { effectiveRaymarchSteps: steps = 0, requestedRaymarchSteps: budget = 0 } = instrument.runtimeState;
   const hasMoved = !pictureSignature.isUnchanged({
     runtimeState: instrument.runtimeState,
     camera: input.camera,
@@ -255,7 +256,8 @@ function draw(
     nowMs: frame.startedAtMs,
     hasMoved,
     seesLight: postNodes?.seesLight() ?? false,
-    isReduced: governor.isReduced,
+    // Temporal anti-aliasing refines a still picture itself, and would have to give that up.
+    isReduced: governor.isReduced || (steps < budget && !postNodes?.traaNode),
     mayRest: isSoundAtRest && !diagnostics.uiInteraction.active,
   });
   if (detail === null) {

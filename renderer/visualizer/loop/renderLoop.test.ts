@@ -1,6 +1,6 @@
 import type { WebGPURenderer } from 'three/webgpu';
 import { describe, expect, test, vi } from 'vitest';
-import { createRendererFeatureFrame } from '#engine';
+import { createRendererFeatureFrame, resolveRenderQualityProfile } from '#engine';
 import type { PostNodes } from '../post/postNodes';
 import { createModelFixture, createTopologyFixture } from '../runtime/featureModel.fixture';
 import { enqueueRaymarchObservation } from '../runtime/observationAdmission';
@@ -114,12 +114,16 @@ describe('what is drawn', () => {
   });
 });
 
-test('without a GPU what moves is drawn small from the first frame on, and what rests once in full', async () => {
+test.each([
+  ['without', SOFTWARE, { pixelRatio: 0.6, steps: 48 }],
+  ['with', undefined, { pixelRatio: 1, steps: 32 }],
+])('%s a GPU what moves is drawn with less, and what rests once in full', async (_, backend, small) => {
   let nowMs = 1000;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
-  const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = createSurface({}, SOFTWARE);
+  const renderProfile = resolveRenderQualityProfile({ qualityPreset: 'auto' });
+  const surface = createSurface({ renderProfile }, backend);
+  const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = surface;
   const PAUSED = { sourcePhase: 'paused' };
-  const small = { pixelRatio: 0.6, steps: 48 };
   const full = { pixelRatio: 1, steps: 70 };
   const rest = async (durationMs: number) => {
     const before = drawings.length;
