@@ -18,7 +18,11 @@ startFrameTimeSampling();
 keepFocus();
 
 createRoot(root).render(
-  <AppCrashBoundary onError={reportRenderingCrash} surfaceName="Tessel Desktop">
+  <AppCrashBoundary
+    isShowOnAir={globalThis.desktopApi?.windowControls.isShowOnAir}
+    onError={reportRenderingCrash}
+    surfaceName="Tessel Desktop"
+  >
     <LegalStartupGate>
       <AppRoot />
     </LegalStartupGate>

@@ -1,13 +1,11 @@
 // The whole program of the page that fills a screen: it shows the program's pictures, and black whenever there are
 // none. The page itself has no script, and none of this is within its reach.
-import { DISPLAY_OUTPUT_CHANNELS, SCREEN_PAGE } from '#shared';
+import { DISPLAY_OUTPUT_CHANNELS, LAST_PICTURE_MS, SCREEN_PAGE } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 
 const CANVAS = 'program-display';
-/** What the show loses is back sooner than this: until then the hall sees the last picture, and slow ones never flicker. */
-const LAST_PICTURE_MS = 10_000;
 /** Longer than the application takes to send pictures again by itself. */
 const RETRY_DELAY_MS = 1000;
 const monitor = createProgramMonitorConsumer({ page, channels: DISPLAY_OUTPUT_CHANNELS });

@@ -23,4 +23,6 @@ export interface DesktopWindowControls {
   subscribeFullscreenState(listener: (state: DesktopFullscreenState) => void): () => void;
   /** While a show is on air, the operator is asked before the window closes or the application quits. */
   setShowOnAir(onAir: boolean): void;
+  /** What was said last. */
+  isShowOnAir(): boolean;
 }

@@ -5,6 +5,9 @@
 export type MonitorPhase =
   'hidden' | 'waiting' | 'waiting-resources' | 'presenting' | 'stale' | 'unavailable';
 
+/** What a show loses is back sooner than this: until then people see the last picture, and slow ones never flicker. */
+export const LAST_PICTURE_MS = 10_000;
+
 const STALE_MS = 250;
 const LOST_MS = 1000;
 const FIRST_IMAGE_MS = 5000;

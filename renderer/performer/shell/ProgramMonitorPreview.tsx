@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
-import type { MonitorConsumerState } from '#shared';
+import { LAST_PICTURE_MS, type MonitorConsumerState } from '#shared';
 import type { CameraPoseChange } from '../../visualizer/scene/useSceneCamera';
+import { useLasting } from '../showBar/useLasting';
 import { createProgramMonitorOrbitCamera, type ProgramMonitorOrbitCamera } from './programMonitorOrbitCamera';
 
 const PROGRAM_MONITOR_STATUS_TEXTS: Partial<Record<MonitorConsumerState['phase'], string>> = {
@@ -107,16 +108,29 @@ export function ProgramMonitorPreview({
       return;
     }
     const stopWatching = watchViewport(containerRef.current!);
-    const unsubscribe = monitor.subscribe((state) => setPhase(state.phase));
+    let losing: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = monitor.subscribe(({ phase }) => {
+      if (phase !== 'unavailable') {
+        clearTimeout(losing);
+        losing = undefined;
+        setPhase(phase);
+      } else if (losing === undefined) {
+        // Most of what stays away comes back by itself, and slow pictures come late: until then the last one stays.
+        losing = setTimeout(() => setPhase(phase), LAST_PICTURE_MS);
+        setPhase('stale');
+      }
+    });
     monitor.attach(canvasId).catch(() => {});
     return () => {
+      clearTimeout(losing);
       stopWatching();
       unsubscribe();
       monitor.detach(canvasId);
     };
   }, [canvasId]);
 
-  const text = PROGRAM_MONITOR_STATUS_TEXTS[phase];
+  const isDelayed = useLasting(phase === 'stale' ? phase : null);
+  const text = phase === 'stale' && !isDelayed ? null : PROGRAM_MONITOR_STATUS_TEXTS[phase];
   return (
     <div
       className="program-monitor"

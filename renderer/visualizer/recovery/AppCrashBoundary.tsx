@@ -17,6 +17,7 @@ export function AppCrashBoundary({
   onError,
   fallback,
   onReload,
+  isShowOnAir = () => false,
   resetKey,
 }: {
   children?: ReactNode;
@@ -25,6 +26,8 @@ export function AppCrashBoundary({
   /** In place of the recovery screen; null shows nothing. */
   fallback?: ReactNode | ((recovery: CrashRecovery) => ReactNode);
   onReload?: () => void;
+  /** A show runs elsewhere, and would end with a new start: then only the reload is offered, which asks first. */
+  isShowOnAir?: () => boolean;
   resetKey?: string | number | null;
 }) {
   const reload = () => (onReload ? onReload() : window.location.reload());
@@ -34,13 +37,19 @@ export function AppCrashBoundary({
       renderFallback={(error, retry) => {
         if (typeof fallback === 'function') return fallback({ error, retry, reload });
         if (fallback !== undefined) return fallback;
+        const isOnAir = isShowOnAir();
         return (
           <div className="crash-screen" role="alert">
-            <p>{surfaceName} stopped unexpectedly.</p>
+            <p>
+              {surfaceName} stopped unexpectedly.
+              {isOnAir && ' The show goes on. Reloading this window ends it.'}
+            </p>
             <div className="crash-screen-actions">
-              <button className="text-button" onClick={retry} type="button">
-                Try again
-              </button>
+              {!isOnAir && (
+                <button className="text-button" onClick={retry} type="button">
+                  Try again
+                </button>
+              )}
               <button className="text-button" onClick={reload} type="button">
                 Reload Tessel
               </button>

@@ -45,6 +45,17 @@ test('a crashed page offers its content again, as often as it takes', async () =
   expect(page.textContent).toBe('content');
 });
 
+test('a page that crashes while a show is on air offers only what asks before it ends the show', async () => {
+  const page = await mount(
+    <AppCrashBoundary isShowOnAir={() => true}>
+      <Content />
+    </AppCrashBoundary>,
+  );
+  expect([...page.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual([
+    'Reload Tessel',
+  ]);
+});
+
 test('a given fallback counts even when it is nothing, and a new key ends the failure', async () => {
   const crashing = (resetKey: string) => (
     <AppCrashBoundary fallback={null} resetKey={resetKey}>
