@@ -123,7 +123,7 @@ export async function publish({ keyFile, site, packed }) {
  * Signs every catalog of a site anew: each holds for a day.
  * @param {{ keyFile: string, site: string }} options
  */
-export async function signAgain({ keyFile, site }) {
+async function signAgain({ keyFile, site }) {
   const { read, sign } = await openSite(keyFile, site);
   const catalogs = readdirSync(join(site, 'desktop'), { recursive: true, encoding: 'utf8' }).flatMap(
     (path) => {

@@ -16,7 +16,7 @@ export type FindAddress = (host: string, signal: AbortSignal) => Promise<string>
  * A name server that doesn't answer counts as one that doesn't know the name. Another process asks, since none can end
  * before the system has given up on a name.
  */
-export const findHostAddress: FindAddress = async (host, signal) => {
+const findHostAddress: FindAddress = async (host, signal) => {
   const limits = { timeout: PATIENCE_MS, killSignal: 'SIGKILL', signal } as const;
   const asked = promisify(execFile)(process.execPath, ['-e', LOOK_UP, '--', host], limits);
   const { stdout: address } = await asked.catch(() => ({ stdout: '' }));

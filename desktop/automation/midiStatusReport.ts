@@ -9,7 +9,7 @@ import type {
 const readText = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 const readTrimmed = (value: unknown): string | null => readText(value)?.trim() || null;
 
-export function normalizeMidiInputs(value: unknown): MidiPortInfo[] | null {
+function normalizeMidiInputs(value: unknown): MidiPortInfo[] | null {
   if (!Array.isArray(value)) return null;
   return value.filter(isRecord).flatMap(({ id: givenId, name, manufacturer }) => {
     const id = readTrimmed(givenId);

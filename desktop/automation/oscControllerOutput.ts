@@ -13,7 +13,7 @@ import {
 import { type FindAddress, followHostAddress } from './hostAddress';
 
 /** Numbers this close are the same number after a trip as 32-bit floats. */
-export const OSC_OUTPUT_NUMBER_EPSILON = 0.00001;
+const OSC_OUTPUT_NUMBER_EPSILON = 0.00001;
 
 const readValues = (args: unknown): readonly unknown[] => normalizeArgs(args).map(readArgValue);
 
@@ -31,7 +31,7 @@ function areSameArgs(leftArgs: unknown, rightArgs: unknown): boolean {
 }
 
 /** The way back to an OSC controller, which hears where the controls stand. */
-export interface OscControllerOutput {
+interface OscControllerOutput {
   /** Whoever is there hears everything first; so does one that comes later, or moves to another address. */
   open(controller: { readonly host: string; readonly port: number }): void;
   close(nextState: OscState, lastErrorMessage?: string | null): void;

@@ -21,7 +21,7 @@ import { createOscQueryBonjourAdvertiser } from './oscQueryAdvertiser';
 import { createOscQueryParameterAutomationServer } from './oscQueryServer';
 
 /** After these a socket is of no use any more. */
-export const FATAL_UDP_ERROR_CODES: ReadonlySet<string> = new Set([
+const FATAL_UDP_ERROR_CODES: ReadonlySet<string> = new Set([
   'EACCES',
   'EADDRINUSE',
   'EADDRNOTAVAIL',

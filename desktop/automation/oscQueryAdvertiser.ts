@@ -8,7 +8,7 @@ import {
 } from '#shared';
 import { type AnnounceService, announceService } from './serviceAnnouncement';
 
-export interface OscQueryAdvertiser {
+interface OscQueryAdvertiser {
   open(options?: {
     enabled?: boolean;
     serviceName?: string;

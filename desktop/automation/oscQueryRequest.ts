@@ -12,7 +12,7 @@ export interface OscQueryResponse {
 }
 
 /** What a request may ask of a node, one by one. */
-export const ATTRIBUTE_QUERY_KEYS: readonly (keyof OscQueryNode)[] = [
+const ATTRIBUTE_QUERY_KEYS: readonly (keyof OscQueryNode)[] = [
   'FULL_PATH',
   'CONTENTS',
   'TYPE',

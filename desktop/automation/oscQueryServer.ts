@@ -10,14 +10,14 @@ import {
 } from './oscQueryRequest';
 
 /** How the server stands that describes the address space. */
-export interface OscQueryServerStatus {
+interface OscQueryServerStatus {
   readonly state: OscState;
   readonly listenHost: string;
   readonly listenPort: number;
   readonly lastErrorMessage: string | null;
 }
 
-export interface OscQueryServer {
+interface OscQueryServer {
   open(options?: {
     listenHost?: string;
     listenPort?: number;

@@ -37,7 +37,7 @@ interface CaptureHelperRecord {
   send(value: unknown): boolean;
 }
 
-export interface CaptureHelpersOptions {
+interface CaptureHelpersOptions {
   perform(host: HelperCaptureHost, operation: string, argument: unknown): Promise<unknown>;
   revokeHost(host: HelperCaptureHost): void;
 }

@@ -48,7 +48,7 @@ export const isProcessId = (value: unknown): value is number =>
 const isText = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_TEXT && !value.includes('\0');
 
-export const readPathRules = (platform: CapturePlatform) => (platform === 'win32' ? win32 : posix);
+const readPathRules = (platform: CapturePlatform) => (platform === 'win32' ? win32 : posix);
 
 function isProgramPath(path: unknown, platform: CapturePlatform): path is string {
   const rules = readPathRules(platform);

@@ -26,7 +26,7 @@ const CLEANUP_TIMEOUT_MS = 2000;
 
 type CaptureError = Error & CaptureFailure;
 
-export interface AudioCaptureServiceOptions<Host extends object> {
+interface AudioCaptureServiceOptions<Host extends object> {
   createUtility(request: {
     readonly host: Host;
     readonly leaseId: string;
@@ -478,5 +478,3 @@ export function createAudioCaptureService<Host extends object>({
     },
   };
 }
-
-export type AudioCaptureService<Host extends object> = ReturnType<typeof createAudioCaptureService<Host>>;

@@ -16,7 +16,7 @@ const HELPER_POLLS = 50;
 
 type CaptureHost = PageCaptureHost | HelperCaptureHost;
 
-export interface DesktopAudioCaptureOptions {
+interface DesktopAudioCaptureOptions {
   readonly app: Pick<Application, 'getProcesses'>;
   /** Admits the main window's page only. */
   readonly channelHost: ChannelRegistry;

@@ -14,7 +14,7 @@ import { type PageCaptureHost, servePageCaptureHosts } from './pageCaptureHosts'
 
 const INVENTORY_INTERVAL_MS = 250;
 
-export interface HelperCaptureRuntimeOptions {
+interface HelperCaptureRuntimeOptions {
   readonly app: Pick<Application, 'getProcesses'>;
   /** Admits the stage page only. */
   readonly channelHost: ChannelRegistry;

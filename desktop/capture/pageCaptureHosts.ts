@@ -18,7 +18,7 @@ export interface PageCaptureHost {
   alive: boolean;
 }
 
-export interface PageCaptureHostsOptions {
+interface PageCaptureHostsOptions {
   /** Admits the pages that may capture. */
   readonly channelHost: ChannelRegistry;
   perform(host: PageCaptureHost, operation: string, argument: unknown): Promise<unknown>;

@@ -15,7 +15,7 @@ type CommandBody = CaptureUtilityCommand extends infer Command
   : never;
 
 /** A port that stays in the helper, where a ticket names it. */
-export type RemotePort = Pick<Port, 'close'>;
+type RemotePort = Pick<Port, 'close'>;
 
 export interface RemoteCaptureUtility extends CaptureUtilityHandle {
   remotePort(token: unknown): RemotePort;

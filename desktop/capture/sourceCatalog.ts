@@ -27,7 +27,7 @@ export interface CaptureDiscoveryContext {
 }
 
 /** What the native module is told to capture. */
-export interface NativeCaptureSelection {
+interface NativeCaptureSelection {
   readonly type: 'application' | 'system';
   readonly processes: readonly NativeCaptureProcess[];
   readonly ownerPids?: readonly number[];
@@ -40,12 +40,12 @@ export interface CaptureSourceResolution {
 }
 
 /** The processes that belong to the application; incomplete while one of its parts hasn't told its own. */
-export interface OwnedProcesses {
+interface OwnedProcesses {
   readonly complete: boolean;
   readonly pids: readonly number[];
 }
 
-export interface CaptureSourceCatalogOptions extends Partial<ApplicationFolders> {
+interface CaptureSourceCatalogOptions extends Partial<ApplicationFolders> {
   readonly platform: string;
   readonly mainPid: number;
   readOwnedProcesses(): Promise<OwnedProcesses> | OwnedProcesses;
@@ -243,5 +243,3 @@ export function createAudioCaptureSourceCatalog({
     },
   };
 }
-
-export type AudioCaptureSourceCatalog = ReturnType<typeof createAudioCaptureSourceCatalog>;

@@ -9,8 +9,8 @@ import type { Application } from '#shell';
 import { isMissingFile, readFirstExistingText } from '../life/shippedText';
 import { createStoredRecord } from '../life/storedRecord';
 
-export const CHANGELOG_ENTRY_MAX_BYTES = 32_768;
-export const PACKAGED_CHANGELOG_RELEASES_DIR = 'changelog-releases';
+const CHANGELOG_ENTRY_MAX_BYTES = 32_768;
+const PACKAGED_CHANGELOG_RELEASES_DIR = 'changelog-releases';
 const SEEN_STORAGE_DIR = 'tessel-changelog';
 const SEEN_STORAGE_FILE = 'last-seen-v1.json';
 
@@ -22,7 +22,7 @@ export interface DesktopChangelogRuntime {
   markSeen(version?: unknown): Promise<DesktopChangelogSeenStatus>;
 }
 
-export interface DesktopChangelogRuntimeOptions {
+interface DesktopChangelogRuntimeOptions {
   readonly app: Pick<Application, 'getAppPath' | 'getPath' | 'getVersion'>;
   readonly isPerformOffered: boolean;
   readonly releaseEntryPath?: string;
@@ -30,11 +30,11 @@ export interface DesktopChangelogRuntimeOptions {
   now?(): Date;
 }
 
-export function normalizeVersion(value: unknown): string {
+function normalizeVersion(value: unknown): string {
   return typeof value === 'string' ? value.trim().replace(/^v/i, '') : '';
 }
 
-export function resolveDesktopChangelogReleaseCandidates(
+function resolveDesktopChangelogReleaseCandidates(
   app: Pick<Application, 'getAppPath'>,
   fileName: string,
 ): string[] {

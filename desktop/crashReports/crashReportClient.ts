@@ -11,7 +11,7 @@ export interface CrashReportClient {
   flush(timeoutMs: number): PromiseLike<boolean>;
 }
 
-export interface CrashReportClientOptions {
+interface CrashReportClientOptions {
   readonly endpoint: string;
   readonly identity: CrashReportIdentity;
   /** Has the last word on every event; null drops it. */

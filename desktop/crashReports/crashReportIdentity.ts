@@ -17,7 +17,7 @@ export interface CrashReportOrigin {
 
 const ENVIRONMENTS = { stable: 'production', beta: 'beta', unknown: 'development' } as const;
 
-export function getDesktopReleaseChannel(version: string): keyof typeof ENVIRONMENTS {
+function getDesktopReleaseChannel(version: string): keyof typeof ENVIRONMENTS {
   if (!/^\d+\.\d+\.\d+(?:-[\da-z.-]+)?(?:\+[\da-z.-]+)?$/i.test(version.trim())) return 'unknown';
   return version.includes('-') ? 'beta' : 'stable';
 }

@@ -17,7 +17,7 @@ const RECENT_MS = 300_000;
 const LAST_WORDS_MS = 2000;
 
 /** Tells the build's server of errors in this process, and in the pages and processes that it opened. */
-export interface DesktopCrashReporting {
+interface DesktopCrashReporting {
   getStatus(): CrashReportStatus;
   /** The newest event of the last five minutes. */
   getRecentEvent(): RecentCrashReportEvent | null;
@@ -27,7 +27,7 @@ export interface DesktopCrashReporting {
   flush(): Promise<void>;
 }
 
-export interface DesktopCrashReportingOptions {
+interface DesktopCrashReportingOptions {
   readonly app: Pick<Application, 'getVersion' | 'isPackaged' | 'on'>;
   readonly processRole: CrashReportOrigin['processRole'];
   /** Whether somebody has agreed to reports: until then nothing is told, and nothing kept for later. */

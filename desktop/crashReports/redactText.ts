@@ -1,7 +1,7 @@
 // What must not leave the machine inside a text: credentials, and paths that tell who somebody is.
 
-export const REDACTION = '[redacted]';
-export const LOCAL_PATH_REPLACEMENT = '[local-path]';
+const REDACTION = '[redacted]';
+const LOCAL_PATH_REPLACEMENT = '[local-path]';
 
 /** Query parameters whose values are secret, by their whole name. */
 const SECRET_QUERY_KEYS = ['claim', 'key', 'password', 'secret', 'token'];
@@ -60,7 +60,7 @@ export function isSecretLikeKey(key: string): boolean {
   return SECRET_LIKE.test(key);
 }
 
-export function sanitizeUrl(text: string): string {
+function sanitizeUrl(text: string): string {
   const url = URL.canParse(text) ? new URL(text) : null;
   const secrets = [...(url?.searchParams.keys() ?? [])].filter((name) =>
     SECRET_QUERY_KEYS.includes(name.toLowerCase()),
@@ -70,7 +70,7 @@ export function sanitizeUrl(text: string): string {
   return url.href;
 }
 
-export function redactLocalPaths(text: string): string {
+function redactLocalPaths(text: string): string {
   return text.replace(UNIX_PATH, LOCAL_PATH_REPLACEMENT).replace(WINDOWS_PATH, LOCAL_PATH_REPLACEMENT);
 }
 

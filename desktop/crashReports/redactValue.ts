@@ -36,7 +36,7 @@ export function sanitizeCrashReportEvent<Event>(event: Event): Event | null {
 }
 
 /** Cuts what is redacted already to what an event may remember. */
-export function limitSanitizedSupportValue(value: unknown, depth = 0): unknown {
+function limitSanitizedSupportValue(value: unknown, depth = 0): unknown {
   const limits = EVENT_METADATA_LIMITS;
   if (depth > limits.depth) return MAX_DEPTH_MARKER;
   if (typeof value === 'string')

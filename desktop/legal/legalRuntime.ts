@@ -10,10 +10,10 @@ import type { Application } from '#shell';
 import { readFirstExistingText } from '../life/shippedText';
 import { createStoredRecord } from '../life/storedRecord';
 
-export const EULA_FILE_NAME = 'EULA.txt';
-export const TERMS_SUMMARY_FILE_NAME = 'TERMS_AT_A_GLANCE.txt';
-export const ACCEPTANCE_STORAGE_DIR = 'tessel-legal';
-export const ACCEPTANCE_STORAGE_FILE = 'terms-acceptance-v1.json';
+const EULA_FILE_NAME = 'EULA.txt';
+const TERMS_SUMMARY_FILE_NAME = 'TERMS_AT_A_GLANCE.txt';
+const ACCEPTANCE_STORAGE_DIR = 'tessel-legal';
+const ACCEPTANCE_STORAGE_FILE = 'terms-acceptance-v1.json';
 
 const MAX_DOCUMENT_BYTES = 131_072;
 
@@ -27,7 +27,7 @@ export interface DesktopLegalRuntime {
   whenAccepted(): Promise<void>;
 }
 
-export interface DesktopLegalRuntimeOptions {
+interface DesktopLegalRuntimeOptions {
   readonly app: Pick<Application, 'getAppPath' | 'getPath'>;
   readonly documentPath?: string;
   readonly summaryPath?: string;
@@ -35,7 +35,7 @@ export interface DesktopLegalRuntimeOptions {
   now?(): Date;
 }
 
-export function resolveDesktopLegalDocumentCandidates(
+function resolveDesktopLegalDocumentCandidates(
   app: Pick<Application, 'getAppPath'>,
   fileName: string,
 ): string[] {

@@ -1,17 +1,17 @@
 import type { PowerMonitor } from '#shell';
 
 /** The phases of the program output that a sleeping computer interrupts. */
-export const RESUME_RECOVERY_PHASES: readonly string[] = ['live', 'transitioning-live', 'recovering'];
+const RESUME_RECOVERY_PHASES: readonly string[] = ['live', 'transitioning-live', 'recovering'];
 
 /** What this service reads of the program output's status. */
-export interface ResumableOutputStatus {
+interface ResumableOutputStatus {
   readonly helperRunning?: unknown;
   readonly externalHelperSessionRequested?: unknown;
   readonly diagnostics?: { readonly runtime?: { readonly orchestrationPhase?: unknown } | null } | null;
 }
 
 /** The program output as it was when the computer went to sleep. */
-export interface InterruptedOutputSnapshot {
+interface InterruptedOutputSnapshot {
   readonly phase: string | null;
   readonly helperRunning: boolean;
   readonly externalHelperSessionRequested: boolean;
@@ -31,13 +31,11 @@ export function readOrchestrationPhase(status: ResumableOutputStatus | null): st
   return typeof phase === 'string' ? phase : null;
 }
 
-export function shouldRecoverAfterResume(status: ResumableOutputStatus | null): boolean {
+function shouldRecoverAfterResume(status: ResumableOutputStatus | null): boolean {
   return RESUME_RECOVERY_PHASES.includes(readOrchestrationPhase(status) ?? '');
 }
 
-export function createInterruptedOutputSnapshot(
-  status: ResumableOutputStatus | null,
-): InterruptedOutputSnapshot {
+function createInterruptedOutputSnapshot(status: ResumableOutputStatus | null): InterruptedOutputSnapshot {
   return {
     phase: readOrchestrationPhase(status),
     helperRunning: status?.helperRunning === true,

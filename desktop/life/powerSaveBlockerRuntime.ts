@@ -1,7 +1,7 @@
 import type { PowerSaveBlocker } from '#shell';
 
 /** Keeps the screens awake while a show is live. */
-export interface PowerSaveBlockerRuntime {
+interface PowerSaveBlockerRuntime {
   /** Follows the program output through its phases; null stands for no output. */
   syncOutputPhase(phase: string | null): void;
   isStarted(): boolean;
@@ -12,7 +12,7 @@ export interface PowerSaveBlockerRuntime {
 export const HOLD_AGAIN_AFTER_MS = 60_000;
 
 /** A live show that passes through a transition is still a show; one that is only on its way to live isn't yet. */
-export function shouldBlockForPhase(phase: string | null, lastStableLivePhase: boolean): boolean {
+function shouldBlockForPhase(phase: string | null, lastStableLivePhase: boolean): boolean {
   return phase === 'live' || (phase === 'transitioning-live' && lastStableLivePhase);
 }
 

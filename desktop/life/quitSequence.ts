@@ -19,7 +19,7 @@ export interface QuitSequence {
   isQuitting(): boolean;
 }
 
-export interface QuitSequenceOptions {
+interface QuitSequenceOptions {
   quit(): void;
   confirmEnd(kind: 'quit'): Promise<boolean>;
   disposeAppRuntime(): Promise<void>;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 /** Where the built pages and what ships with them lie, beside the main program's folder. */
-export interface DesktopRendererLocations {
+interface DesktopRendererLocations {
   readonly folder: string;
   /** The main window's page, as a file address. */
   readonly main: string;

@@ -5,16 +5,16 @@ import type { Application } from '#shell';
 /** By this name the system knows the application, whatever it is called. */
 export const APP_USER_MODEL_ID = 'example.tessel.desktop';
 
-export const DESKTOP_TEST_USER_DATA_DIR_ENV = 'TESSEL_TEST_USER_DATA_DIR';
+const DESKTOP_TEST_USER_DATA_DIR_ENV = 'TESSEL_TEST_USER_DATA_DIR';
 
-export const DESKTOP_RUNTIME_PROFILE_NAMES = {
+const DESKTOP_RUNTIME_PROFILE_NAMES = {
   test: 'Tessel Test',
   development: 'Tessel Development',
   production: 'Tessel',
 } as const;
 
 /** Under which name a run keeps its data, and where, so that tests and development never touch a user's settings. */
-export interface DesktopRuntimeProfile {
+interface DesktopRuntimeProfile {
   readonly kind: keyof typeof DESKTOP_RUNTIME_PROFILE_NAMES;
   readonly appName: string;
   /** Null leaves the folder to the platform. */
@@ -23,7 +23,7 @@ export interface DesktopRuntimeProfile {
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-export function readTestUserDataDir(env: Environment): string | null {
+function readTestUserDataDir(env: Environment): string | null {
   const folder = env[DESKTOP_TEST_USER_DATA_DIR_ENV]?.trim();
   if (!folder) return null;
   if (!isAbsolute(folder)) throw new Error(`${DESKTOP_TEST_USER_DATA_DIR_ENV} must be an absolute path.`);

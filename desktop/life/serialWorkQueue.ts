@@ -1,5 +1,5 @@
 /** Runs one piece of work after the other, in the order in which they were given. */
-export interface SerialWorkQueue {
+interface SerialWorkQueue {
   /** Starts once everything given before has settled, however that ended. */
   enqueue<Result>(work: () => Result | PromiseLike<Result>): Promise<Result>;
 }

@@ -5,7 +5,7 @@ import { isRecord } from '#engine';
 import { isMissingFile } from './shippedText';
 
 /** One small record that outlives the application, in a JSON file of its own. */
-export interface StoredRecord {
+interface StoredRecord {
   /** A missing or damaged file counts as an empty record; one that can't be read is a failure. */
   read(): Promise<Record<string, unknown>>;
   /** Whoever reads the file finds the old record or the new one, whatever happens meanwhile. */

@@ -7,14 +7,14 @@ import { text } from 'node:stream/consumers';
 import { isRecord, readErrorMessage } from '#engine';
 import { createProbeMethodHandlers, type DevPerfProbeOperations } from './probeMethods';
 
-export const DEV_PERF_PROBE_MANIFEST_FILENAME = 'tessel-dev-perf-probe.json';
-export const DEV_PERF_PROBE_TOKEN_HEADER = 'x-tessel-dev-perf-probe-token';
+const DEV_PERF_PROBE_MANIFEST_FILENAME = 'tessel-dev-perf-probe.json';
+const DEV_PERF_PROBE_TOKEN_HEADER = 'x-tessel-dev-perf-probe-token';
 const DEV_PERF_PROBE_DEFAULT_HOST = '127.0.0.1';
 
-export const getDevPerfProbeManifestPath = () => join(tmpdir(), DEV_PERF_PROBE_MANIFEST_FILENAME);
+const getDevPerfProbeManifestPath = () => join(tmpdir(), DEV_PERF_PROBE_MANIFEST_FILENAME);
 
 /** Where a running probe listens, and the word that opens it: for tools of the same user alone. */
-export interface DevPerfProbeManifest {
+interface DevPerfProbeManifest {
   readonly version: 1;
   readonly pid: number;
   readonly port: number;

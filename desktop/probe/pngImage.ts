@@ -1,7 +1,7 @@
 import { inflateSync } from 'node:zlib';
 
 /** A decoded picture: rows of pixels from the top, each with the same number of bytes. */
-export interface RawImage {
+interface RawImage {
   readonly width: number;
   readonly height: number;
   readonly pixels: Uint8Array;

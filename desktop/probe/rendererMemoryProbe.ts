@@ -7,7 +7,7 @@ const DEFAULT_ARTIFACT_ROOT = join(tmpdir(), 'tessel-renderer-memory-probe');
 const LONGEST_SEGMENT = 80;
 
 /** A part of a path that any text may become, whatever it holds. */
-export function sanitizePathSegment(value: unknown, fallback: string): string {
+function sanitizePathSegment(value: unknown, fallback: string): string {
   const words = String(value ?? '')
     .trim()
     .toLowerCase()

@@ -28,18 +28,18 @@ const isWhite = ({ brightness, saturation }: Sample) => brightness > 0.97 && sat
 const isNearWhite = ({ brightness, saturation }: Sample) => brightness >= 0.78 && saturation < 0.22;
 const isBrightLowSaturation = ({ brightness, saturation }: Sample) => brightness >= 0.72 && saturation < 0.32;
 
-export type VisualMorphology =
+type VisualMorphology =
   'blank' | 'broad-wash' | 'dense-lattice' | 'low-contrast' | 'sparse-ridge' | 'structured';
 
 /** A part of the picture, in pixels of the analysed crop. */
-export interface FieldSupportRoi {
+interface FieldSupportRoi {
   readonly x: number;
   readonly y: number;
   readonly width: number;
   readonly height: number;
 }
 
-export function normalizePositiveInteger(value: unknown): number {
+function normalizePositiveInteger(value: unknown): number {
   return Number.isFinite(value) && (value as number) > 0 ? Math.floor(value as number) : 0;
 }
 
@@ -55,7 +55,7 @@ const mean = (values: readonly number[]) =>
   values.length > 0 ? values.reduce((sum, value) => sum + value, 0) / values.length : 0;
 const count = (samples: readonly Sample[], test: (sample: Sample) => boolean) => samples.filter(test).length;
 
-export function classifyVisualMorphology({
+function classifyVisualMorphology({
   ridgeActivePixelShare,
   ridgeContrastP95Median,
   nearWhitePixelRatio,
@@ -92,7 +92,7 @@ export function classifyVisualMorphology({
     : 'structured';
 }
 
-export function normalizeFieldSupportRoi(
+function normalizeFieldSupportRoi(
   value: unknown,
   cropWidth: number,
   cropHeight: number,
@@ -133,15 +133,13 @@ function findLitRegion(active: readonly Sample[], cropWidth: number, cropHeight:
 }
 
 /** A picture as rows of pixels from the top, of three bytes or more each; the order of the colours doesn't matter. */
-export interface VisualRidgeBitmap {
+interface VisualRidgeBitmap {
   readonly bitmap: ArrayLike<number> | null | undefined;
   readonly width: number;
   readonly height: number;
   readonly centerCropScale?: number;
   readonly fieldSupportRoi?: unknown;
 }
-
-export type VisualRidgeMetrics = NonNullable<ReturnType<typeof analyzeVisualRidgeBitmap>>;
 
 /** Null when there is nothing to analyse. */
 export function analyzeVisualRidgeBitmap({

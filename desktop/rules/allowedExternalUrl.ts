@@ -1,7 +1,7 @@
 import { DOWNLOAD_PAGE_ADDRESS, MAKER_ADDRESSES, OUTSIDE_ADDRESSES } from '#shared';
 
 /** The maker's own web site. */
-export const DEFAULT_ALLOWED_EXTERNAL_ORIGINS: readonly string[] = [
+const DEFAULT_ALLOWED_EXTERNAL_ORIGINS: readonly string[] = [
   MAKER_ADDRESSES.site,
   MAKER_ADDRESSES.wwwSite,
   MAKER_ADDRESSES.downloads,
@@ -15,7 +15,7 @@ export const DEFAULT_ALLOWED_EXTERNAL_NAVIGATION_ORIGINS: readonly string[] = [
   ...Object.values(OUTSIDE_ADDRESSES),
 ];
 
-export type ExternalUrlRefusal =
+type ExternalUrlRefusal =
   | 'invalid-url'
   | 'unsupported-scheme'
   | 'embedded-credentials'

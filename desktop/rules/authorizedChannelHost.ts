@@ -1,9 +1,9 @@
 import type { AppWindow, ChannelRegistry, PageMessageEvent } from '#shell';
 
-export const UNAUTHORIZED_IPC_SENDER_ERROR = 'Unauthorized IPC sender.';
+const UNAUTHORIZED_IPC_SENDER_ERROR = 'Unauthorized IPC sender.';
 
 /** What is asked of the main process, beside who asks. */
-export interface ChannelMessageContext {
+interface ChannelMessageContext {
   readonly channel: string;
   readonly args: readonly unknown[];
   /** A request waits for a reply; a one-way message doesn't. */
@@ -14,9 +14,9 @@ export interface ChannelMessageContext {
  * The only way to open a channel to pages: every single message is checked before it reaches the handler, so that
  * no handler ever has to ask who is speaking.
  */
-export type AuthorizedChannelHost = ChannelRegistry;
+type AuthorizedChannelHost = ChannelRegistry;
 
-export interface AuthorizedChannelHostOptions {
+interface AuthorizedChannelHostOptions {
   readonly registry: ChannelRegistry;
   /** Only the result true admits a message. */
   authorize(event: PageMessageEvent, context: ChannelMessageContext): boolean;

@@ -20,7 +20,7 @@ export interface ExternalNavigationPolicy {
   installWebContents(page: NavigatingPage): () => void;
 }
 
-export interface ExternalNavigationPolicyOptions {
+interface ExternalNavigationPolicyOptions {
   readonly allowedExternalOrigins?: readonly string[];
   /** The page entries, between which pages may move. */
   readonly allowedInternalUrls?: readonly string[];

@@ -6,7 +6,7 @@ export const OUTPUT_STAGE_PARTITION = 'tessel-output-stage';
 const ALWAYS: readonly string[] = ['media', 'screen-wake-lock'];
 
 /** Pages may always hear and see devices, and keep their screen awake; controllers only where they are used. */
-export function createPermissionRule({ allowMidi = false } = {}): PermissionRule {
+function createPermissionRule({ allowMidi = false } = {}): PermissionRule {
   return (permission) =>
     ALWAYS.includes(permission) || (allowMidi && WEB_MIDI_PERMISSIONS.includes(permission));
 }

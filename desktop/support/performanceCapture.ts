@@ -17,10 +17,10 @@ export const PERFORMANCE_SAVE_DIALOG: Parameters<Dialogs['showSaveDialog']>[1] =
   filters: [{ name: 'Perfetto trace', extensions: ['pftrace'] }],
 };
 
-export type PerformanceCaptureResult =
+type PerformanceCaptureResult =
   { readonly status: 'busy' | 'cancelled' } | { readonly status: 'saved'; readonly path: string };
 
-export interface PerformanceCaptureOptions {
+interface PerformanceCaptureOptions {
   readonly tracing: ContentTracing;
   selectPath(): Promise<string | null>;
   getDiagnostics?(): Promise<unknown>;

@@ -10,7 +10,7 @@ export interface ReportOutcome {
   readonly reportId?: unknown;
 }
 
-export interface ReportRequest {
+interface ReportRequest {
   readonly url: string;
   readonly body: string;
   readonly fetchImpl?: typeof fetch;

@@ -14,7 +14,7 @@ export function safeText(value: unknown, mostCharacters = 180): string | null {
   return typeof value === 'string' && value ? value.slice(0, mostCharacters) : null;
 }
 
-export function safeNumber(value: unknown): number | null {
+function safeNumber(value: unknown): number | null {
   return Number.isFinite(value) ? (value as number) : null;
 }
 

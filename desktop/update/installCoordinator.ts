@@ -39,7 +39,7 @@ export interface InstallCoordinatorOptions extends UpdateInstallHooks {
   readonly argv?: readonly string[];
 }
 
-export const DESKTOP_UPDATE_RECOVERY_ARG_PREFIX = '--tessel-update-recovery=';
+const DESKTOP_UPDATE_RECOVERY_ARG_PREFIX = '--tessel-update-recovery=';
 
 export function createDesktopUpdateInstallCoordinator({
   app,

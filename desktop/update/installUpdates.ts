@@ -29,7 +29,7 @@ export interface Updates {
   dispose(): Promise<void>;
 }
 
-export interface UpdatesOptions {
+interface UpdatesOptions {
   readonly shell: Shell;
   /** Admits the main window's page only. */
   readonly channelHost: ChannelRegistry;

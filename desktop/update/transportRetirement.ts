@@ -2,7 +2,7 @@ import { createFailure } from './codedFailure';
 import type { DesktopUpdateTransport } from './transport/updateTransport';
 
 /** Ends transports that are no longer wanted, one after the other, so that no two ever work at once. */
-export interface TransportRetirement {
+interface TransportRetirement {
   retire(transport: DesktopUpdateTransport): void;
   /** Fails for good once a transport could not be ended: nobody knows what it still does. */
   whenDone(): Promise<void>;

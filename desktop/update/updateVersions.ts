@@ -1,5 +1,5 @@
 /** A version as far as precedence depends on it. */
-export interface ParsedVersion {
+interface ParsedVersion {
   readonly core: readonly [number, number, number];
   readonly pre: readonly string[];
 }

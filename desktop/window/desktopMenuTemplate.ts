@@ -10,7 +10,7 @@ export interface DesktopMenuActions {
   readonly onCapturePerformance?: () => void;
 }
 
-export interface DesktopMenuOptions extends DesktopMenuActions {
+interface DesktopMenuOptions extends DesktopMenuActions {
   readonly isMac?: boolean;
   readonly appName?: string;
 }

@@ -5,14 +5,14 @@ import { pushTo } from '../rules/serveContract';
 import type { ShowEndGuard } from './showEndGuard';
 
 /** The operator's one window. It can be closed and, where the application outlives its windows, made again. */
-export interface MainWindow {
+interface MainWindow {
   /** Makes the window, unless there is one or the application is on its way out. */
   createWindow(): void;
   /** The live window, or null. */
   get(): AppWindow | null;
 }
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   readonly shell: Pick<Shell, 'createWindow' | 'describeCrash'>;
   readonly entryUrl: string;
   readonly windowOptions: Pick<WindowOptions, 'bridge' | 'icon' | 'show'>;

@@ -11,7 +11,7 @@ const AUDIO_FILE_FILTERS: readonly FileFilter[] = [
   { name: 'All Files', extensions: ['*'] },
 ];
 
-export interface MainWindowIpcOptions {
+interface MainWindowIpcOptions {
   readonly getMainWindow: () => AppWindow | null;
   readonly showEndGuard: Pick<ShowEndGuard, 'setOnAir'>;
   readonly dialogs: Pick<Dialogs, 'showOpenDialog'>;

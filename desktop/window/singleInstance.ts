@@ -2,13 +2,13 @@ import type { Application } from '#shell';
 import { type FocusableWindow, focusPrimaryWindow } from './focusPrimaryWindow';
 
 /** Whether this process is the one that runs the application; the others only bring its window to the front. */
-export interface SingleInstanceRuntime {
+interface SingleInstanceRuntime {
   readonly primary: boolean;
   /** Stops listening. The shell keeps the lock until nothing uses the data folder any more. */
   dispose(): void;
 }
 
-export interface SingleInstanceOptions {
+interface SingleInstanceOptions {
   readonly app: Pick<Application, 'off' | 'on' | 'quit' | 'requestSingleInstanceLock'>;
   /** False for a process that may run beside the application: it counts as primary. */
   readonly enabled?: boolean;

@@ -19,12 +19,12 @@ export interface BasisFamily {
   readonly sourceAmplitudeOverlap: number;
 }
 
-export interface BasisShell {
+interface BasisShell {
   readonly naturalFrequencyHz: number;
   readonly qualityFactor: number;
 }
 
-export interface AudioFeatureBasisSource {
+interface AudioFeatureBasisSource {
   readonly configuration: { readonly sampleRate: number; readonly channelCount: number };
   readonly families: readonly BasisFamily[];
   readonly shells: readonly BasisShell[];

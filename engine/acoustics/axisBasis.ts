@@ -5,7 +5,7 @@ import { BOUNDARY_MODES, normalizeBoundaryMode } from './boundaryMode';
 export const UNIT_MEAN_SQUARE_OSCILLATORY_BASIS_SCALE = Math.SQRT2;
 
 /** One axis of a standing wave at one place, with its derivatives along that axis. */
-export interface AxisBasisSample {
+interface AxisBasisSample {
   readonly value: number;
   readonly derivative: number;
   readonly secondDerivative: number;

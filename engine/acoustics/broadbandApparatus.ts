@@ -10,7 +10,7 @@ export const RESPONSE_SPECTRUM_HOP_SIZE = 512;
 export const DEFAULT_EXPOSURE_SECONDS = 0.05;
 
 /** What one source is analysed with: the published basis, and a record for each of its shells. */
-export interface BroadbandApparatus {
+interface BroadbandApparatus {
   readonly basis: AudioFeatureBasis;
   readonly shells: readonly ModalAtlasFamily[];
 }

@@ -27,7 +27,7 @@ export const FIELD_CACHE_DOMAINS = Object.freeze({
   halfYz: 'half-yz',
   halfXy: 'half-xy',
 } as const);
-export type FieldCacheDomain = (typeof FIELD_CACHE_DOMAINS)[keyof typeof FIELD_CACHE_DOMAINS];
+type FieldCacheDomain = (typeof FIELD_CACHE_DOMAINS)[keyof typeof FIELD_CACHE_DOMAINS];
 export const FIELD_CACHE_DOMAIN_VALUES: readonly FieldCacheDomain[] = Object.freeze(
   Object.values(FIELD_CACHE_DOMAINS),
 );
@@ -66,7 +66,7 @@ export function deriveFieldCachePassbandMaxResolvedWavenumber(
 }
 
 /** The cache's passband as it sounds in one cavity. */
-export interface CavityModalFieldCacheBandwidth {
+interface CavityModalFieldCacheBandwidth {
   readonly frequencyScaleHz: number;
   readonly minimumModeWavenumber: number;
   readonly minimumModeFrequencyHz: number;

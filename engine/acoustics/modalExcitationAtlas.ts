@@ -27,10 +27,10 @@ const RESONANT_MODE_ORDER = 20;
 /** Whatever lies farther out has an index that the field cache can't draw, and so has its whole shell. */
 const HIGHEST_DRAWABLE_MAGNITUDE = Math.sqrt(3) * FIELD_CACHE_MAX_ACCURATE_MODAL_AXIS_ORDER;
 
-export type ModeLayer = 'source-coupled' | 'resonant';
+type ModeLayer = 'source-coupled' | 'resonant';
 
 /** The cavity as the atlas sees it: rounded to millimetres, so that nearly equal ones share an atlas. */
-export interface ModalExcitationApparatus extends ModalDampingApparatus {
+interface ModalExcitationApparatus extends ModalDampingApparatus {
   readonly safeRadius: number;
   readonly sideLengthMeters: number;
   readonly soundSpeedMetersPerSecond: number;
@@ -38,7 +38,7 @@ export interface ModalExcitationApparatus extends ModalDampingApparatus {
 }
 
 /** A mode family by itself: where it sounds, how it is damped and how the source drives it. */
-export interface ModalFamilyRecord {
+interface ModalFamilyRecord {
   readonly modeKey: string;
   readonly familyId: string;
   readonly u: number;

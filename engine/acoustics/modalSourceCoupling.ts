@@ -25,7 +25,7 @@ export const DEFAULT_MODAL_SOURCE_PROFILE: GaussianSourceProfile = Object.freeze
 });
 
 /** How strongly the source drives one family: the signed force, and its share of what the centre could take. */
-export interface ModalSourceCoupling {
+interface ModalSourceCoupling {
   readonly generalizedForce: number;
   readonly couplingAmplitude: number;
   readonly couplingEnergy: number;

@@ -63,7 +63,7 @@ export function getRectangularModeFamilyKey(source: ModalTopologySource | null |
 }
 
 /** How many modes there are, and into how few distinct shells and families they fall. */
-export interface ModalTopologySummary {
+interface ModalTopologySummary {
   readonly recordCount: number;
   readonly shellCount: number;
   readonly familyCount: number;
@@ -71,15 +71,15 @@ export interface ModalTopologySummary {
   readonly duplicateShellPressure: number;
 }
 
-export type ModalTopologyKeyReader = (record: ModalTopologySource) => string;
-export type ModalTopologyRecordPredicate = (record: ModalTopologySource) => boolean;
+type ModalTopologyKeyReader = (record: ModalTopologySource) => string;
+type ModalTopologyRecordPredicate = (record: ModalTopologySource) => boolean;
 
-export interface ModalTopologyKeyReaders {
+interface ModalTopologyKeyReaders {
   readonly getShellKey: ModalTopologyKeyReader;
   readonly getFamilyKey: ModalTopologyKeyReader;
 }
 
-export interface ModalTopologySummaryOptions extends ModalTopologyKeyReaders {
+interface ModalTopologySummaryOptions extends ModalTopologyKeyReaders {
   readonly includeRecord?: ModalTopologyRecordPredicate | null;
 }
 
@@ -115,7 +115,7 @@ export function summarizeModalTopology(
   };
 }
 
-export interface ModalSlotTopologyRangeOptions extends ModalTopologyKeyReaders {
+interface ModalSlotTopologyRangeOptions extends ModalTopologyKeyReaders {
   readonly startIndex?: number | null;
   readonly count?: number | null;
   readonly skipZeroCoefficient?: boolean;

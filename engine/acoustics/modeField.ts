@@ -3,7 +3,7 @@ import { normalizeBoundaryMode } from './boundaryMode';
 import { getPermutationFamily } from './permutationFamily';
 
 /** A standing wave at one point of the cavity: its value, gradient and second derivatives. */
-export interface ModeFieldSample {
+interface ModeFieldSample {
   field: number;
   gradX: number;
   gradY: number;
@@ -17,7 +17,7 @@ export interface ModeFieldSample {
 }
 
 /** The normalised sum of all orderings of a triple, which sound together. */
-export interface FamilyFieldSample extends ModeFieldSample {
+interface FamilyFieldSample extends ModeFieldSample {
   normalization: number;
   permutationCount: number;
 }

@@ -17,7 +17,7 @@ export const MAX_SHELL_EXPANSIONS = 32;
 const CANDIDATE_TOLERANCE = 1e-9;
 
 /** A mode (u ≤ v ≤ w) and how far it lies from what was asked for. */
-export interface CavityModeCandidate {
+interface CavityModeCandidate {
   readonly u: number;
   readonly v: number;
   readonly w: number;
@@ -28,7 +28,7 @@ export interface CavityModeCandidate {
 }
 
 /** A mode near a pitch, together with the cavity it belongs to. */
-export interface ResolvedCavityMode extends CavityModeCandidate {
+interface ResolvedCavityMode extends CavityModeCandidate {
   readonly acousticSideLengthMeters: number;
   readonly soundSpeedMetersPerSecond: number;
   readonly boundaryMode: BoundaryMode;

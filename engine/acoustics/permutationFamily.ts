@@ -1,4 +1,4 @@
-export type ModeTriple = [number, number, number];
+type ModeTriple = [number, number, number];
 
 /** Which places of the sorted triple each member of a family takes, by how many indices are equal. */
 const PERMUTATION_ORDERS = {

@@ -24,14 +24,14 @@ import { getUniquePermutationCount } from './permutationFamily';
 type AcousticScaleInput = Extract<SideLengthOrOptions, object>['acousticScale'];
 
 /** A cavity as the renderer knows it; without an acoustic scale its visual radius serves as the side length. */
-export interface ModalSolveRequest {
+interface ModalSolveRequest {
   readonly radius: number;
   readonly acousticScale?: AcousticScaleInput;
   readonly boundaryMode?: string | null;
 }
 
 /** A canonical mode (u ≤ v ≤ w) that the excitation atlas may take up. */
-export interface AtlasCandidate {
+interface AtlasCandidate {
   readonly u: number;
   readonly v: number;
   readonly w: number;
@@ -89,7 +89,7 @@ export const RECTANGULAR_MODE_BACKEND = Object.freeze({
     getUniquePermutationCount(slots[offset] ?? 0, slots[offset + 1] ?? 0, slots[offset + 2] ?? 0),
 } as const);
 
-export type ModalGeometryBackend = typeof RECTANGULAR_MODE_BACKEND;
+type ModalGeometryBackend = typeof RECTANGULAR_MODE_BACKEND;
 
 const BACKENDS: Partial<Record<CavityGeometry, ModalGeometryBackend>> = {
   rectangular: RECTANGULAR_MODE_BACKEND,

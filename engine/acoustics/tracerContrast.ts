@@ -1,7 +1,7 @@
 import { CAVITY_ACOUSTIC_DEFAULTS } from './cavityDefaults';
 
 /** A particle adrift in the cavity's medium: its response to sound is what makes the radiation field visible. */
-export interface RadiationTracerProperties {
+interface RadiationTracerProperties {
   readonly mediumDensityKgPerM3: number;
   readonly mediumSoundSpeedMetersPerSecond: number;
   readonly particleDensityKgPerM3: number;

@@ -5,7 +5,7 @@ const DC_CUTOFF_HZ = 5;
 const NEGLIGIBLE_LEVEL = 1e-150;
 
 /** Takes the constant part out of sound, channel by channel, and remembers where it stood between blocks. */
-export interface AcousticDcBlocker {
+interface AcousticDcBlocker {
   process(channels: readonly PcmChannel[], outputs: readonly Float64Array[]): void;
 }
 

@@ -12,7 +12,7 @@ export interface PcmStreamIdentity {
 }
 
 /** A run of samples: whose it is, how it is laid out, and where it begins. */
-export interface PcmStreamConfiguration extends PcmStreamIdentity {
+interface PcmStreamConfiguration extends PcmStreamIdentity {
   readonly sampleRate: number;
   readonly channelCount: number;
   readonly startSample: number;
@@ -31,12 +31,12 @@ export interface PcmBlock extends PcmStreamIdentity {
 }
 
 /** Where a producer stands, as its events tell it. */
-export interface PcmStreamCursor {
+interface PcmStreamCursor {
   readonly startSample: number;
   readonly nextSequence: number;
 }
 
-export type PcmStreamPhase = 'running' | 'paused' | 'draining' | 'processing' | 'discontinuous';
+type PcmStreamPhase = 'running' | 'paused' | 'draining' | 'processing' | 'discontinuous';
 
 /** How much a stream has taken in, and what ended it, if anything did. */
 export interface AudioPcmStreamStatus extends PcmStreamConfiguration {

@@ -12,7 +12,7 @@ import type { PcmAdmissionResult } from './pcmPortMessages';
 import type { AcousticDriveStatus, StreamingAcousticDrive } from './streamingAcousticDrive';
 import { createStreamingAcousticDrive } from './streamingAcousticDrive';
 
-export interface BroadbandAudioOptions {
+interface BroadbandAudioOptions {
   readonly configuration: PcmStreamConfigurationInput;
   readonly shells: readonly ResponseShell[];
   readonly exposureSeconds?: number;

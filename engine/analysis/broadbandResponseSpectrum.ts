@@ -18,7 +18,7 @@ export interface ResponseSpectrumSnapshot {
   readonly boundaryDelta: Float64Array;
 }
 
-export interface BroadbandResponseSpectrum {
+interface BroadbandResponseSpectrum {
   /** How many samples may be recorded at once: a frame can only end where a run does. */
   readRoom(): number;
   /** Records samples together with the state that the shells are in after the last of them. */

@@ -16,7 +16,7 @@ import {
 import { hasFeatureFrameRenderAuthority, type RendererFeatureFrame } from './rendererFeatureFrame';
 
 /** What the audio session's status tells of a live input. */
-export interface LiveInputSessionStatus {
+interface LiveInputSessionStatus {
   readonly isLiveInputActive?: boolean;
   readonly sourceSession?: AudioSourceSession | null;
   readonly liveInputDeviceKind?: LiveInputDeviceKind | null;
@@ -29,8 +29,7 @@ export interface LiveInputSessionStatus {
 }
 
 /** What the feature runtime's status tells of the analysis behind a live input. */
-export interface LiveInputFeatureStatus
-  extends Partial<Record<(typeof REVISION_KEYS)[number], number | null>> {
+interface LiveInputFeatureStatus extends Partial<Record<(typeof REVISION_KEYS)[number], number | null>> {
   readonly state?: string;
   readonly latestObservationStale?: boolean;
   readonly revoked?: boolean;

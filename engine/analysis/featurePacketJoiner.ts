@@ -13,7 +13,7 @@ import { isPositiveProtocolInteger, isRecord } from '../contracts/fieldChecks';
 import type { AudioFeatureEpoch } from './featureEpoch';
 import { compareEpochs, EPOCH_KEYS, epochOf } from './featureEpoch';
 
-export type FeaturePacketRejection =
+type FeaturePacketRejection =
   | 'generation-mismatch'
   | 'invalid-topology-shape'
   | 'non-increasing-topology-revision'
@@ -48,7 +48,7 @@ export interface FeaturePacketJoinerStatus extends AudioFeatureEpoch {
  * The gate between a feature worker and the page: it admits the packets of one epoch as complete, immutable
  * models. Once cleared, nothing but a newer epoch opens it again.
  */
-export interface AudioFeaturePacketJoiner {
+interface AudioFeaturePacketJoiner {
   setEpoch(record: Partial<AudioFeatureEpoch>): boolean;
   acceptTopology(packet: unknown): FeaturePacketJoinResult;
   acceptObservation(packet: unknown): FeaturePacketJoinResult;

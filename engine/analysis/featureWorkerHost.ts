@@ -25,7 +25,7 @@ import type {
 } from './pcmPortMessages';
 
 /** A worker's own end of the line to its page. */
-export interface FeatureWorkerEndpoint {
+interface FeatureWorkerEndpoint {
   postMessage(message: FeatureWorkerMessage, transfer: ArrayBuffer[]): void;
   addEventListener(type: 'message', listener: (event: Event) => void): void;
 }

@@ -27,12 +27,12 @@ export interface FeatureWorkerConnectPcmMessage extends AudioFeatureEpoch {
   readonly captureLease?: AudioCaptureLease;
 }
 
-export interface TopologyPacketMessage {
+interface TopologyPacketMessage {
   readonly type: 'topology-packet';
   readonly packet: AudioFeatureTopologyPacket;
 }
 
-export interface ObservationPacketMessage {
+interface ObservationPacketMessage {
   readonly type: 'observation-packet';
   readonly packet: AudioFeatureObservationPacket;
   /** How long the worker was busy with the samples behind this observation. */
@@ -40,7 +40,7 @@ export interface ObservationPacketMessage {
 }
 
 /** Sent only when the analysis has failed. */
-export interface FeatureWorkerStatusMessage {
+interface FeatureWorkerStatusMessage {
   readonly type: 'status';
   readonly status: {
     readonly sourceGeneration: number;

@@ -131,7 +131,7 @@ function readChannels({ frameCount, buffers }: PcmLoanMessage, channelCount: num
 }
 
 /** What became of a loan, and the observation it led to, if any. */
-export interface ProcessedLoan {
+interface ProcessedLoan {
   readonly admission: PcmAdmissionResult;
   readonly observation: AudioFeatureObservationPacket | null;
 }

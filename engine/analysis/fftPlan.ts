@@ -2,7 +2,7 @@
  * A complex transform of one size, with its tables and the arrays it works in. Write a signal into `real` and
  * `imaginary`, execute the plan, and read the result from the same places.
  */
-export interface FftPlan {
+interface FftPlan {
   readonly size: number;
   readonly bitReversal: Uint32Array;
   readonly cosine: Float64Array;
@@ -12,7 +12,7 @@ export interface FftPlan {
 }
 
 /** A transform of real signals at half the price: neighbouring samples travel as one complex number. */
-export interface RealFftPlan {
+interface RealFftPlan {
   readonly size: number;
   readonly packed: FftPlan | null;
   readonly cosine: Float64Array;

@@ -4,12 +4,12 @@ import { repairMoments } from './repairMoments';
 import type { ShellResonators } from './shellResonators';
 
 /** A moment within the time of one sample: every shell's step up to it, and its weight in the mean. */
-export interface HoldNode {
+interface HoldNode {
   readonly transitions: readonly ModalTransition[];
   readonly weight: number;
 }
 
-export interface ObservedShell {
+interface ObservedShell {
   readonly angular: number;
   readonly damping: number;
 }
@@ -25,7 +25,7 @@ export interface ModalMoments {
  * they follow from the present state and each shell's input alone, so that pairs cost nothing until they are read;
  * only pairs for which that would be too inexact are watched sample by sample.
  */
-export interface ModalResponseMoments {
+interface ModalResponseMoments {
   /** Sees the samples that the resonators are about to take, with the state they start from. */
   advance(resonators: ShellResonators, inputs: readonly Float64Array[], count: number): void;
   read(resonators: ShellResonators): ModalMoments;

@@ -10,14 +10,14 @@ const HOP_SIZE = 512;
 const SUM_RING_SIZE = 2 * FRAME_SIZE;
 
 /** Which prepared frames a block holds, and how much sound had to come in before they were complete. */
-export interface PreparedBlockInfo {
+interface PreparedBlockInfo {
   readonly startFrame: number;
   readonly frameCount: number;
   readonly availableAfterInputFrame: number;
 }
 
 /** Takes prepared sound while it is called; the blocks are only lent and are written over afterwards. */
-export type PreparedAudioConsumer = (blocks: readonly Float64Array[], info: PreparedBlockInfo) => unknown;
+type PreparedAudioConsumer = (blocks: readonly Float64Array[], info: PreparedBlockInfo) => unknown;
 
 export interface AcousticDriveStatus {
   readonly phase: 'running' | 'processing' | 'faulted';

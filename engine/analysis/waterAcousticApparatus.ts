@@ -7,7 +7,7 @@ const WATER_MEDIUM = 'water';
  * Water driven at a finite pressure: how far its waves steepen on their way through the cavity. Without a declared
  * pressure it is inactive, and sound passes unchanged.
  */
-export type WaterAcousticApparatus =
+type WaterAcousticApparatus =
   | {
       readonly active: true;
       readonly acousticMedium: string;

@@ -7,7 +7,7 @@ import { resolveWaterAcousticNonlinearityApparatus } from './waterAcousticAppara
 export const WATER_FRAME_SIZE = 2048;
 
 /** What a frame held before and after its way through the water, as sums of squared samples. */
-export interface WaterFrameEnergies {
+interface WaterFrameEnergies {
   readonly inputEnergy: number;
   readonly projectedEnergy: number;
   readonly correctionEnergy: number;
@@ -17,7 +17,7 @@ export interface WaterFrameEnergies {
  * Sends one frame of sound through water that steepens its waves: x + τ·x·dx/dt, the first order of finite
  * amplitude, computed at twice the rate so that nothing folds back.
  */
-export interface WaterAcousticFrameTransform {
+interface WaterAcousticFrameTransform {
   readonly active: boolean;
   transform(input: PcmChannel, output: Float64Array): WaterFrameEnergies;
 }

@@ -9,7 +9,7 @@ export const CAMERA_COMMAND_EVENT = '__tessel-camera-command';
 export const CAMERA_FEEDBACK_EVENT = '__tessel-camera-feedback';
 
 /** What a camera command asks for, whatever form it came in. */
-export type ResolvedCameraCommand =
+type ResolvedCameraCommand =
   | { readonly cameraReset: true; readonly cameraOrbit?: never; readonly cameraPose?: never }
   | { readonly cameraOrbit: CameraOrbitCommand; readonly cameraReset?: never; readonly cameraPose?: never }
   | { readonly cameraPose: CameraPose; readonly cameraReset?: never; readonly cameraOrbit?: never };

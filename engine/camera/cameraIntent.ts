@@ -30,7 +30,7 @@ export function resolveCameraIntentPose(
   return scaleCameraPoseDistance(active ? activePose : DEFAULT_SIDE_CAMERA_POSE, distanceScale);
 }
 
-export interface CameraIntentSnapshot {
+interface CameraIntentSnapshot {
   readonly intent: CameraIntent;
   /** Rises when an intent is to be applied again though it hasn't changed. */
   readonly resetNonce: number;

@@ -15,7 +15,7 @@ import {
  * Where the camera stands about its target: azimuth about the y axis from +z toward +x, elevation from the
  * horizon toward +y, both in degrees, and the distance in world units.
  */
-export interface CameraOrbit {
+interface CameraOrbit {
   readonly azimuth: number;
   readonly elevation: number;
   readonly distance: number;

@@ -22,7 +22,7 @@ export const DEFAULT_CAMERA_DISTANCE = vectorLength({
 });
 
 /** A view by name: from which side the camera looks at the origin, and which way is up. */
-export interface CameraPresetDefinition {
+interface CameraPresetDefinition {
   readonly direction: CameraVector;
   readonly up: CameraVector;
   readonly distance: number;

@@ -2,7 +2,7 @@
 export type BoundaryMode = 'neumann' | 'dirichlet';
 
 /** Where a PCM stream stands in its source; "draining" means that the source has ended and silence follows. */
-export type PcmSourcePhase = 'running' | 'paused' | 'draining';
+type PcmSourcePhase = 'running' | 'paused' | 'draining';
 
 export const FEATURE_PROTOCOL_VERSION = 3;
 

@@ -3,11 +3,11 @@ import { VISUALIZATION_METHODS, type VisualizationMethod } from './visualization
 
 /** A live control is in normal use; a debug-only one is a developer's diagnostic that is never stored or sent. */
 export const CONTROL_STATUSES = Object.freeze({ live: 'live', debugOnly: 'debug-only' });
-export type ControlStatus = (typeof CONTROL_STATUSES)[keyof typeof CONTROL_STATUSES];
+type ControlStatus = (typeof CONTROL_STATUSES)[keyof typeof CONTROL_STATUSES];
 
 /** Whether a value belongs to the look, and travels with presets, or to this machine, and stays. */
 export const CONTROL_PRESET_SCOPES = Object.freeze({ look: 'look', device: 'device' });
-export type ControlPresetScope = (typeof CONTROL_PRESET_SCOPES)[keyof typeof CONTROL_PRESET_SCOPES];
+type ControlPresetScope = (typeof CONTROL_PRESET_SCOPES)[keyof typeof CONTROL_PRESET_SCOPES];
 
 /** The two sides of the product on which a control may exist. */
 export const CONTROL_SURFACES = Object.freeze({ listener: 'listener', performer: 'performer' });

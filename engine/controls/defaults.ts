@@ -7,7 +7,7 @@ import { VOLUME_SHAPES, type VolumeShape } from './volumeShape';
 
 export type RotationMode = 'audio' | 'manual' | 'off';
 export type IdleLogoRotationMode = 'manual' | 'off';
-export type ColorMode = 'static' | 'spectral';
+type ColorMode = 'static' | 'spectral';
 
 // Each table seeds the controls of the same names, unless a table or a field says otherwise.
 

@@ -55,7 +55,7 @@ export function matchesMidiMapping(
   );
 }
 
-export type MidiColorResult =
+type MidiColorResult =
   | { readonly ok: true; readonly value: string; readonly valueKind: 'color'; readonly parts: HsbColor }
   | {
       readonly ok: false;

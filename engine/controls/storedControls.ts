@@ -117,7 +117,7 @@ export function serializePersistedControls(
 }
 
 /** The controls that a stored record sets, in whatever form it was written, and their keys. */
-export interface StoredControls {
+interface StoredControls {
   readonly controls: Record<string, ControlValue>;
   readonly explicitKeys: Set<string>;
 }

@@ -11,13 +11,13 @@ export const OBSERVER_MAX_CONTINUOUS_STEPS = 60;
  * Where one observer stands in acoustic time. It belongs to one field cache and is changed by
  * `advanceObserverClock` alone.
  */
-export interface ObserverClockState {
+interface ObserverClockState {
   resetToken?: string;
   stepIndex: number | null;
 }
 
 /** What one bake has to do: start the observer afresh, or evolve it by so many steps. */
-export interface ObserverClockAdvance {
+interface ObserverClockAdvance {
   readonly reset: boolean;
   readonly stepCount: number;
   readonly deltaTimeSeconds: number;
@@ -64,7 +64,7 @@ export function advanceObserverClock(
 }
 
 /** How far the field has come from the previous bake's to the current one, at a step's beginning and end. */
-export interface FieldInterval {
+interface FieldInterval {
   readonly previousFieldMix: number;
   readonly currentFieldMix: number;
 }

@@ -45,7 +45,7 @@ export const AUDIO_SOURCE_EVENTS = Object.freeze({
 export type AudioSourceEventType = (typeof AUDIO_SOURCE_EVENTS)[keyof typeof AUDIO_SOURCE_EVENTS];
 
 /** The selection that a live session is capturing right now. */
-export type AudioLiveCapture = LiveInputSelection;
+type AudioLiveCapture = LiveInputSelection;
 
 /**
  * Which source the page is on, how far it has come, and which source instance and timeline its analysis

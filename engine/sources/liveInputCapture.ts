@@ -9,7 +9,7 @@ export interface LiveInputCaptureSettings {
 }
 
 /** What a page asks of the platform to capture one input device. */
-export interface LiveInputConstraints {
+interface LiveInputConstraints {
   readonly audio: LiveInputCaptureSettings & { readonly deviceId?: { readonly exact: string } };
 }
 

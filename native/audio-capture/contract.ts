@@ -27,13 +27,13 @@ export interface CaptureTarget {
   readonly ownerPids?: readonly number[];
 }
 
-export interface CaptureFormat {
+interface CaptureFormat {
   readonly sampleRate: number;
   readonly channels: number;
   readonly maxCallbackFrames: number;
 }
 
-export interface CaptureCounters {
+interface CaptureCounters {
   readonly phase: string;
   /** "none" when there is none. */
   readonly reason: string;

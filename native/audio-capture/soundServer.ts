@@ -3,13 +3,13 @@ import { promisify } from 'node:util';
 import { startTiedProcess } from './tiedProcess';
 
 /** One program's line to the sound server. */
-export interface SoundClient {
+interface SoundClient {
   readonly pid: number;
   readonly name: string;
 }
 
 /** One stream that a program plays; it may be held. */
-export interface PlayedStream extends SoundClient {
+interface PlayedStream extends SoundClient {
   readonly index: number;
   readonly isHeld: boolean;
 }

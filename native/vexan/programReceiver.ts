@@ -17,7 +17,7 @@ export interface AnnouncedFrame {
 }
 
 /** A published frame that has been received whole: rows of BGRA from the top. */
-export interface ReceivedFrame {
+interface ReceivedFrame {
   readonly width: number;
   readonly height: number;
   readonly frameSequence: bigint;

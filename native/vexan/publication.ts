@@ -10,7 +10,7 @@ import type {
 import { openPublicationServer, type PublicationServer } from './publicationServer';
 
 /** A session's one publication: which was asked for last, and whether it stands. */
-export interface Publication {
+interface Publication {
   set(selection: PublicationSelection): { readonly revision: string };
   wait(revision: string): Promise<PublicationResult>;
   getStatus(): PublicationStatus;

@@ -1,7 +1,7 @@
 import type { ProgramSession } from './contract';
 
 /** What only diagnostics ask of a session. */
-export interface SessionDetails {
+interface SessionDetails {
   readonly readClientHandle: () => string | null;
   readonly resetTimings: () => void;
 }

@@ -33,7 +33,7 @@ import { createFeatureObservers, type FeatureObservers } from './featureObserver
 import { createFeatureWorkerLink, type FeatureWorker, type FeatureWorkerLink } from './featureWorkerLink';
 import type { PcmAnalysisConsumer, PcmAnalysisSession, PcmSourceSnapshot } from './pcmAnalysisConsumer';
 
-export interface AudioFeatureRuntimeDependencies {
+interface AudioFeatureRuntimeDependencies {
   readonly audioSession?: PcmAnalysisSession | null;
   readonly now?: () => number;
   readonly createPcmChannel?: () => MessageChannel;

@@ -3,7 +3,7 @@ export interface AudioFeatureRuntimeSettings {
   readonly staleObservationTimeoutMs: number;
 }
 
-export const DEFAULT_AUDIO_FEATURE_RUNTIME_SETTINGS: AudioFeatureRuntimeSettings = Object.freeze({
+const DEFAULT_AUDIO_FEATURE_RUNTIME_SETTINGS: AudioFeatureRuntimeSettings = Object.freeze({
   staleObservationTimeoutMs: 96,
 });
 

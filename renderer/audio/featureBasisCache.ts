@@ -2,7 +2,7 @@ import { type AudioFeatureBasis, createBroadbandApparatus, readErrorMessage } fr
 import type { AudioFeatureConfiguration } from './audioFeatureConfiguration';
 
 /** The one static apparatus that a page keeps ready for its renderer, whether or not anything sounds. */
-export interface FeatureBasisCache {
+interface FeatureBasisCache {
   /** Whether a basis was built; there is nothing to do while configuration and sample rate stay. */
   prepare(configuration: AudioFeatureConfiguration): boolean;
   /**

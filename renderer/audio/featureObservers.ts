@@ -1,7 +1,7 @@
 import { type CompleteAudioFeatureModel, readErrorMessage } from '#engine';
 import type { FeatureRevocationNotice } from './audioFeatureRuntimeStatus';
 
-export type FeatureModelListener = (model: CompleteAudioFeatureModel) => void;
+type FeatureModelListener = (model: CompleteAudioFeatureModel) => void;
 
 interface FeatureObserverSubscription {
   readonly onError: ((error: unknown) => void) | undefined;

@@ -13,7 +13,7 @@ import { subscribeControlsChange } from '../state/controlsEvents';
 import { getAudioSession } from './getAudioSession';
 
 /** What the structure export sends of one moment: the sound's structure, and how it is coloured. */
-export interface StructureExportSample {
+interface StructureExportSample {
   readonly featureFrame: RendererFeatureFrame;
   readonly materialControls: {
     readonly colorMode: ControlValues['colorMode'] | undefined;
@@ -27,7 +27,7 @@ export type StructureExportSampleReader = () => StructureExportSample | null;
 type Controls = Partial<ControlValues>;
 
 /** The analysis that the controls ask for. */
-export const buildFeatureRuntimeSettings = (controls: Controls | null | undefined) => ({
+const buildFeatureRuntimeSettings = (controls: Controls | null | undefined) => ({
   radius: SIMULATION_DEFAULTS.radius,
   cavityAcousticScale: CAVITY_ACOUSTIC_DEFAULTS,
   boundaryMode: controls?.boundaryMode ?? SIMULATION_DEFAULTS.boundaryMode,

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { DesktopLegalAcceptanceStatus } from '#shared';
 import { OpenLegalTerms } from './OpenLegalTerms';
 
-export interface LegalTermsDialogProps {
+interface LegalTermsDialogProps {
   /** Raised by whoever wants the terms shown. */
   readonly openRequestKey?: number;
   /** Raised by whoever needs them accepted. */

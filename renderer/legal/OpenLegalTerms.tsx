@@ -37,7 +37,7 @@ async function loadTerms(): Promise<LoadedTerms> {
 const readFailure = (error: unknown, otherwise: string) =>
   error instanceof Error ? error.message : otherwise;
 
-export interface OpenLegalTermsProps {
+interface OpenLegalTermsProps {
   /** Null while people only read. */
   readonly acceptance: { readonly description: string; readonly isDismissible: boolean } | null;
   readonly onAccepted: (status: DesktopLegalAcceptanceStatus) => void;

@@ -1,7 +1,7 @@
 // Reads the plain texts of the terms into what a page can draw.
 
 /** One promise of the summary: a short term and what it means. */
-export interface TermsGlanceItem {
+interface TermsGlanceItem {
   readonly term: string | null;
   readonly detail: string;
 }

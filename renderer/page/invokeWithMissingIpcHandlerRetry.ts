@@ -1,6 +1,6 @@
 import { readErrorMessage } from '#engine';
 
-export const MISSING_IPC_HANDLER_RETRY_DELAYS_MS = [80, 160, 320, 640, 1000];
+const MISSING_IPC_HANDLER_RETRY_DELAYS_MS = [80, 160, 320, 640, 1000];
 
 /** Asks the main process again while nobody there answers yet; any other failure stands at once. */
 export async function invokeWithMissingIpcHandlerRetry<Result>(

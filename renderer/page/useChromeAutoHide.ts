@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
 export const CHROME_IDLE_MS = 2500;
-export const CHROME_ACTIVITY_EVENTS = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const;
+const CHROME_ACTIVITY_EVENTS = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const;
 
 /** Whether nobody has touched the window for a while; never so while disabled. */
 export function useChromeAutoHide({ enabled = true }: { enabled?: boolean } = {}): boolean {

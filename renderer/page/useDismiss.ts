@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { findTabStops } from './keepFocus';
 
 /** Something that people open and close again: a sheet, a sidebar, a dialog. */
-export interface DismissOptions {
+interface DismissOptions {
   readonly isOpen: boolean;
   /** Names what is open where one thing may take another's place: the focus then returns to the opener of the last. */
   readonly subject?: string | null;

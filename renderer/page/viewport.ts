@@ -4,7 +4,7 @@ const PHONE_MAX_WIDTH = 640;
 const TABLET_PORTRAIT_MAX_WIDTH = 820;
 const TABLET_MAX_WIDTH = 1024;
 
-export type ViewportClass = 'phone' | 'tablet-portrait' | 'tablet' | 'desktop';
+type ViewportClass = 'phone' | 'tablet-portrait' | 'tablet' | 'desktop';
 
 export const isPhoneViewport = (width: number): boolean => width <= PHONE_MAX_WIDTH;
 

@@ -14,10 +14,7 @@ import type { StageViewState } from './stageView';
 import './outputStage.css';
 
 /** What is told of the stage renderer's failure beside the error itself. */
-export type StageFailureContext = { readonly surface: 'stage' } & (
-  | GpuErrorRecord
-  | { readonly type: string }
-);
+type StageFailureContext = { readonly surface: 'stage' } & (GpuErrorRecord | { readonly type: string });
 
 /** Lends the canvas's way of asking for a frame, since it draws none by itself. */
 function RenderRequesterRegistration({

@@ -87,4 +87,3 @@ export function createAcousticPublisher({
     dispose: stopFollowing,
   };
 }
-export type AcousticPublisher = ReturnType<typeof createAcousticPublisher>;

@@ -6,7 +6,7 @@ import {
 import { type CanonicalLive, type CanonicalLiveSelection, normalizeCanonicalLiveSelection } from '#shared';
 
 /** A start or stop that no frame has shown yet. */
-export interface PendingToggle {
+interface PendingToggle {
   readonly requestId: number | null;
   readonly desiredActive: boolean;
   readonly commandId?: string;

@@ -381,4 +381,3 @@ export function openPlayedShow(random: () => number) {
     },
   };
 }
-export type PlayedShow = ReturnType<typeof openPlayedShow>;

@@ -17,7 +17,7 @@ const PRIORITIES = {
 export type StageRenderReason = keyof typeof PRIORITIES;
 
 /** One frame that was asked for, by one or by many. */
-export interface StageRenderRequest {
+interface StageRenderRequest {
   readonly renderRequestedAtMs: number;
   readonly renderRequestReason: StageRenderReason;
   /** How many further requests it stands for. */
@@ -25,7 +25,7 @@ export interface StageRenderRequest {
 }
 
 /** What is told of a finished frame's request; nulls for a frame that nobody had asked for. */
-export interface StageRenderMetadata {
+interface StageRenderMetadata {
   readonly renderRequestedAtMs: number | null;
   readonly renderRequestReason: StageRenderReason | null;
   readonly coalescedRequestCount: number;

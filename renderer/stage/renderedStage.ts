@@ -2,7 +2,7 @@ import { areCameraPosesEqual, type CameraPose, mergeCameraPose } from '#engine';
 import type { FrameState } from '../visualizer/loop/renderLoopProps';
 
 /** What the stage's last frame showed. */
-export interface RenderedStageState {
+interface RenderedStageState {
   readonly lastRenderedFieldState: 'idle' | 'active' | null;
   readonly lastRenderedCameraPose: CameraPose | null;
   readonly lastRenderedFrameSequence: number | null;

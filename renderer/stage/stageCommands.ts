@@ -27,7 +27,7 @@ import type { StageRenderReason } from './renderRequestQueue';
 import type { RequestLedger, StageRequest } from './requestLedger';
 import type { StageView } from './stageView';
 
-export interface StageCommandsOptions {
+interface StageCommandsOptions {
   readonly controlsRef: { current: ControlValues };
   readonly view: StageView;
   readonly live: LiveInputRecord;

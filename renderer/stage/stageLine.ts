@@ -19,7 +19,7 @@ export interface StageLine {
   close(): void;
 }
 
-export interface StageLineOptions {
+interface StageLineOptions {
   readonly sink: OutputSink;
   readonly createSinkTransport: PortTransportManager['createSinkTransport'];
   /** Nothing holds any more that the last port had settled. */

@@ -82,7 +82,7 @@ const NO_SESSION: SessionProgress = {
   authoritativeReady: false,
 };
 
-export interface StageSessionOptions {
+interface StageSessionOptions {
   readonly api: StagePageApi;
   readonly sink: OutputSink;
   readonly renderer: OutputStageRenderer;

@@ -38,7 +38,7 @@ export interface StageViewState {
 }
 
 /** What a bootstrap or a command says about the view; the rest stays. */
-export interface StageViewPatch {
+interface StageViewPatch {
   readonly controls?: Partial<ControlValues> | null;
   readonly config?: { readonly resolvedRenderProfile?: unknown } | null;
   readonly resolvedRenderProfile?: unknown;

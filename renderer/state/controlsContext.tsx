@@ -4,7 +4,7 @@ import { ControlsEventBridge } from './controlsEventBridge';
 import type { ControlsStore, ControlsStoreSnapshot } from './controlsStore';
 
 /** What components may do to the controls. */
-export type ControlsActions = Pick<
+type ControlsActions = Pick<
   ControlsStore,
   | 'updateControl'
   | 'resetControls'

@@ -4,7 +4,7 @@ import { dispatchControlsChange, type PersistMode, subscribeControlsCommand } fr
 import type { ControlsStore } from './controlsStore';
 
 /** Whoever sends a command without saying how it is kept means it to last. */
-export function normalizeEventPersistMode(mode: unknown): PersistMode {
+function normalizeEventPersistMode(mode: unknown): PersistMode {
   return mode === 'debounced' || mode === 'none' ? mode : 'immediate';
 }
 

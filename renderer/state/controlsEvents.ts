@@ -2,13 +2,13 @@ import type { ControlValues } from '#engine';
 
 // Inside a page, controls travel as two window events, so that whoever follows or sets one needs no store.
 
-export const CONTROLS_CHANGE_EVENT = '__tessel-controls-change';
-export const CONTROLS_COMMAND_EVENT = '__tessel-controls-command';
+const CONTROLS_CHANGE_EVENT = '__tessel-controls-change';
+const CONTROLS_COMMAND_EVENT = '__tessel-controls-command';
 
 export type PersistMode = 'debounced' | 'immediate' | 'none';
 
 /** A request to set one control, from wherever it comes; whether it is kept is the sender's choice. */
-export interface ControlsCommand {
+interface ControlsCommand {
   readonly key: string;
   readonly value: unknown;
   readonly persistMode?: PersistMode;

@@ -30,7 +30,7 @@ import {
   writeStoredPresets,
 } from './storedSettings';
 
-export const CONTROLS_PERSIST_DEBOUNCE_MS = 500;
+const CONTROLS_PERSIST_DEBOUNCE_MS = 500;
 
 /** The controls that a preset carries: the look. */
 export const PRESET_CONTROL_KEYS: ReadonlySet<string> = new Set(listPresetControlKeys());
@@ -53,7 +53,7 @@ export interface ControlsStoreSnapshot {
   readonly recallCamera: boolean;
 }
 
-export interface PresetRecallEvent {
+interface PresetRecallEvent {
   readonly name: string;
   readonly slot: number | null;
   /** Where the camera is to go; null when it stays. */

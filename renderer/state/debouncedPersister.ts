@@ -2,7 +2,7 @@
  * Delays writes until changes have come to rest, so that turning a knob costs one write. Changes that never rest are
  * written now and then all the same.
  */
-export interface DebouncedPersister<Payload> {
+interface DebouncedPersister<Payload> {
   /** Persists this payload after the delay, in place of any that still waits. */
   schedule(payload: Payload): void;
   /** Persists this payload now and forgets any that still waits. */

@@ -30,7 +30,7 @@ export interface ReportOpening {
 
 type Result = Partial<SupportSubmitResult>;
 
-export interface OpenSupportReportProps {
+interface OpenSupportReportProps {
   readonly opening: ReportOpening;
   readonly activeMode: SupportAppMode;
   readonly category: SupportReportCategory;
@@ -38,7 +38,7 @@ export interface OpenSupportReportProps {
   readonly onClose: () => void;
 }
 
-export function formatDiagnosticsPreview(summary: SupportDiagnosticsSummary | null): string {
+function formatDiagnosticsPreview(summary: SupportDiagnosticsSummary | null): string {
   return summary ? JSON.stringify(summary, null, 2) : 'Diagnostics unavailable.';
 }
 

@@ -5,7 +5,7 @@ import {
   resolveDesktopPublicConfig,
 } from '#shared';
 
-export type CrashReportSurface = 'operator' | 'stage';
+type CrashReportSurface = 'operator' | 'stage';
 
 /** Loads while the page starts; what fails meanwhile waits for it. */
 let client: Promise<BrowserClient | undefined> = Promise.resolve(undefined);

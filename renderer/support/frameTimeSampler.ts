@@ -6,7 +6,7 @@ const BUDGET_MS = 1000 / 60;
 const MAX_LONG_FRAMES = 60;
 
 /** How long the last ten seconds' frames took, or the last 1200 of them. */
-export interface FrameTimeSampler {
+interface FrameTimeSampler {
   /** Forgets the last frame, so that the next one doesn't count what lies between them. */
   reset(): void;
   frame(timestampMs: number): void;

@@ -4,7 +4,7 @@ const WINDOW_MS = 60_000;
 const MOST_IN_A_WINDOW = 5;
 
 /** What is known of a renderer's failure; whoever reports it tells what it knows. */
-export interface ReportedRendererFailure {
+interface ReportedRendererFailure {
   readonly surface: string;
   readonly api?: string | null;
   readonly type?: string | null;

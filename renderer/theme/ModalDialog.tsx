@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { useDismiss } from '../page/useDismiss';
 import './modalDialog.css';
 
-export interface ModalDialogProps {
+interface ModalDialogProps {
   readonly className: string;
   /** The id of its title. */
   readonly labelledBy: string;

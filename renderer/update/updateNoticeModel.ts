@@ -6,7 +6,7 @@ export type UpdateAction = 'check' | 'primary' | 'installer';
 export type PrimaryRequest = 'restartToUpdate' | 'cancelDownload' | 'checkNow' | 'openManualDownload';
 
 /** What the notice says about one status. */
-export interface UpdateNoticeModel {
+interface UpdateNoticeModel {
   readonly phase: DesktopUpdatePhase;
   readonly isChecking: boolean;
   readonly hasOffer: boolean;
@@ -20,7 +20,7 @@ export interface UpdateNoticeModel {
   readonly panel: UpdatePanel | null;
 }
 
-export interface UpdatePanel {
+interface UpdatePanel {
   readonly eyebrow: string;
   readonly title: string;
   readonly paragraphs: readonly string[];
@@ -52,10 +52,10 @@ const describeDownloadPage = ({ downloadPage }: DesktopUpdateStatus) =>
     ? `Open ${downloadPage.replace('https://', '')} in your browser to get the installer.`
     : 'The installer can’t be opened right now.';
 
-export const formatUpdateVersionLabel = ({ currentVersion }: DesktopUpdateStatus) =>
+const formatUpdateVersionLabel = ({ currentVersion }: DesktopUpdateStatus) =>
   currentVersion ? `v${currentVersion}` : 'Version';
 
-export function formatUpdateBuildLabel({ buildId, gitSha }: DesktopUpdateStatus): string | null {
+function formatUpdateBuildLabel({ buildId, gitSha }: DesktopUpdateStatus): string | null {
   if (buildId.trim()) return `build ${buildId.trim()}`;
   return gitSha.trim() ? `sha ${gitSha.trim().slice(0, 7)}` : null;
 }

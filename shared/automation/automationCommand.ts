@@ -14,7 +14,7 @@ export const PARAMETER_AUTOMATION_SCHEMA_VERSION = 8;
 /** A control's address is this, then its key. */
 export const OSC_CONTROL_PREFIX = '/tessel/control/';
 
-export type AutomationTransport = 'osc' | 'midi';
+type AutomationTransport = 'osc' | 'midi';
 export type AutomationPersistMode = 'none' | 'debounced' | 'immediate';
 export type PresetAutomationAction = 'recall' | 'next' | 'previous';
 export type CameraAutomationAction = 'home' | 'center';

@@ -54,7 +54,7 @@ export interface AutomationFailure<Reason extends string = AutomationFailureReas
   readonly detail: null;
 }
 
-export type AutomationValueResult =
+type AutomationValueResult =
   | { readonly ok: true; readonly value: ControlValue; readonly valueKind: ControlValueKind }
   | AutomationFailure;
 

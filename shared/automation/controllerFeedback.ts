@@ -11,7 +11,7 @@ const LATEST_ECHO_MS = 300;
  * Tells a controller where the controls stand, and never disturbs the hand on it: a control that is being played is told
  * of once it rests. Many controllers pass on whatever they hear, and late; such an echo plays nothing.
  */
-export interface ControllerFeedback<Message> {
+interface ControllerFeedback<Message> {
   /** Sends what the controller doesn't know yet, and returns how much that was. */
   tellNews(): number;
   /** The controller hasn't heard of this control, or of any: it is told again with the next news. */

@@ -5,7 +5,7 @@ export interface Timers {
 }
 
 /** Passes news on at once, but never more often than once in a period; the last news always arrive. */
-export interface NewsLimiter {
+interface NewsLimiter {
   note(): void;
   /** For news that somebody waits for. */
   sendNow(): void;

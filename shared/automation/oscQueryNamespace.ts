@@ -22,7 +22,7 @@ export const PARAMETER_AUTOMATION_OSC_QUERY_SERVICE_TYPE = 'oscjson';
 export const PARAMETER_AUTOMATION_OSC_QUERY_SERVICE_FULL_TYPE = '_oscjson._tcp';
 
 /** What one argument may be: a range, or one of several values. */
-export interface OscQueryRange {
+interface OscQueryRange {
   readonly MIN?: number;
   readonly MAX?: number;
   readonly VALS?: readonly (number | string)[];
@@ -50,7 +50,7 @@ export interface OscQueryNode {
 }
 
 /** Where to send OSC, and what the address space tells about itself. */
-export interface OscQueryHostInfo {
+interface OscQueryHostInfo {
   readonly NAME: string;
   readonly OSC_IP: string;
   readonly OSC_PORT: number;

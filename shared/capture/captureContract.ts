@@ -4,7 +4,7 @@ import type { CaptureSourceList } from './captureApplication';
 import type { CaptureFailure } from './captureFailure';
 import type { CaptureGrant, CaptureStateSnapshot } from './captureLease';
 
-export interface CaptureCommand {
+interface CaptureCommand {
   readonly operation: string;
   readonly argument: unknown;
 }
@@ -19,7 +19,7 @@ export type CapturePreparation = { readonly leaseId: string } & (
 );
 
 /** What a page may ask of the sound outside it. */
-export interface AudioCaptureOperations {
+interface AudioCaptureOperations {
   command(command: CaptureCommand): Promise<CaptureReply>;
   /** Travels with exactly one port. */
   prepare(grant: AudioCaptureLease): void;
@@ -38,7 +38,7 @@ export const AUDIO_CAPTURE_CHANNELS: PageContract<AudioCaptureOperations> = {
 export const PREPARE_WINDOW_MESSAGE = 'native-audio:prepare';
 export const PREPARED_WINDOW_MESSAGE = 'native-audio:prepared';
 
-export interface CaptureOpenRequest {
+interface CaptureOpenRequest {
   /** Rises with every request of a page. */
   readonly requestId: number;
   readonly selection: NativeLiveInputSelection;

@@ -3,7 +3,7 @@ import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from
 
 // What the main window's page may ask about the desktop itself. Contracts of other subjects stand beside their records.
 
-export interface FileOperations {
+interface FileOperations {
   openFile(): Promise<string | null>;
   readDemoAudio(): Promise<DemoAudioFile>;
   /** False when the disk takes nothing more. What pages store is then lost, and their browser keeps quiet about it. */
@@ -15,7 +15,7 @@ export const FILES: PageContract<FileOperations> = {
   canStore: { asks: 'desktop-storage:can-store' },
 };
 
-export interface ClipboardOperations {
+interface ClipboardOperations {
   writeText(text: string): Promise<ClipboardWriteResult>;
 }
 export const CLIPBOARD: PageContract<ClipboardOperations> = {

@@ -29,7 +29,7 @@ export const DESKTOP_PUBLIC_CONFIG_ENV = {
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /** What a build writes into the program: the above, and whose releases it trusts. */
-export interface DesktopBuildConfig extends Partial<DesktopPublicConfig> {
+interface DesktopBuildConfig extends Partial<DesktopPublicConfig> {
   /** The origin of the host that installers and their catalog come from. */
   downloadsOrigin?: string;
   /** Where people find an installer by hand; without it nothing leads there. */
@@ -79,7 +79,7 @@ export function readGitSha(env: Environment): string {
   return readEnvOverride(env, DESKTOP_PUBLIC_CONFIG_ENV.gitSha) || readEnvOverride(env, 'GITHUB_SHA');
 }
 
-export interface DesktopPublicConfigOptions {
+interface DesktopPublicConfigOptions {
   env?: Environment;
   isPackaged?: boolean;
   appVersion?: string;

@@ -6,7 +6,7 @@ import type { MonitorDemand, MonitorState } from './monitorState';
 export const MONITOR_PROTOCOL_VERSION = 2;
 
 /** What a consumer gives to be registered; `recover` with its earlier epoch after it lost its GPU. */
-export interface MonitorRegistrationRequest {
+interface MonitorRegistrationRequest {
   readonly protocolVersion: typeof MONITOR_PROTOCOL_VERSION;
   readonly recover?: true;
   readonly consumerEpoch?: string;
@@ -50,7 +50,7 @@ export const PROGRAM_MONITOR_CHANNELS = channelsOf('program-monitor');
 export const DISPLAY_OUTPUT_CHANNELS = channelsOf('display-output');
 
 /** What only the page that fills a screen says. */
-export interface ScreenPageOperations {
+interface ScreenPageOperations {
   /** Keys that people press now go to the audience's screen. */
   tookFocus(): void;
 }

@@ -10,7 +10,7 @@ export interface MonitorDeliveryIdentity {
 }
 
 /** Tells a producer to send the pictures of one generation. */
-export interface MonitorActivation extends MonitorDeliveryIdentity {
+interface MonitorActivation extends MonitorDeliveryIdentity {
   readonly sessionId: string;
   readonly producerEpoch: string;
   readonly imageEpoch: string;
@@ -30,7 +30,7 @@ export interface MonitorFailure extends MonitorDeliveryIdentity {
 }
 
 /** A producer's report that it can't go on with what it was activated for. */
-export interface MonitorProducerFailure extends MonitorActivation {
+interface MonitorProducerFailure extends MonitorActivation {
   readonly error: string;
 }
 

@@ -14,7 +14,7 @@ export interface MonitorDemand extends MonitorViewport {
 }
 
 /** One generation of three equal backings, from the wish for it to its end. */
-export interface MonitorGenerationSnapshot extends PixelSize {
+interface MonitorGenerationSnapshot extends PixelSize {
   readonly id: string;
   readonly handoff: 'reserved' | 'requested' | 'registered';
   readonly retiring: boolean;

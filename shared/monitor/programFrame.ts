@@ -8,7 +8,7 @@ export interface PixelSize {
 }
 
 /** Which moment of the show a frame was drawn from. */
-export interface ProgramFrameProvenance {
+interface ProgramFrameProvenance {
   readonly renderSequence: string;
   readonly sourceGeneration: string;
   readonly sourceSampleEnd: string;

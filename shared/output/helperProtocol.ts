@@ -36,7 +36,7 @@ export const OUTPUT_HELPER_MESSAGE_TYPES = Object.freeze({
 } as const);
 
 type MessageTypes = typeof OUTPUT_HELPER_MESSAGE_TYPES;
-export type OutputHelperMessageName = keyof MessageTypes;
+type OutputHelperMessageName = keyof MessageTypes;
 
 /** Requests of the main process. */
 export const OUTPUT_HELPER_COMMANDS = Object.freeze({

@@ -7,7 +7,7 @@ export const OUTPUT_ERROR_CODES = Object.freeze({
   failed: 'OUTPUT_CONFIG_FAILED',
   safetyContextChanged: 'OUTPUT_SAFETY_CONTEXT_CHANGED',
 } as const);
-export type OutputErrorCode = (typeof OUTPUT_ERROR_CODES)[keyof typeof OUTPUT_ERROR_CODES];
+type OutputErrorCode = (typeof OUTPUT_ERROR_CODES)[keyof typeof OUTPUT_ERROR_CODES];
 
 export function createOutputError(code: OutputErrorCode, message: string): Error & { code: OutputErrorCode } {
   return Object.assign(new Error(message), { code });

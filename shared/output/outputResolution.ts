@@ -1,7 +1,7 @@
 import { table } from '#engine';
 
 /** A size of the program picture, in pixels, with the name that menus show. */
-export interface OutputResolutionPreset {
+interface OutputResolutionPreset {
   readonly width: number;
   readonly height: number;
   readonly label: string;

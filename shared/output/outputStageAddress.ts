@@ -17,10 +17,10 @@ export const OUTPUT_STAGE_SURFACE_DISPLAY = 'display';
 export const OUTPUT_STAGE_SURFACE_TRANSPORT = 'transport';
 
 export type OutputSink = 'syphon' | 'ndi' | 'spout';
-export type OutputStageHost = 'authoritative-render-host';
+type OutputStageHost = 'authoritative-render-host';
 export type OutputStageRenderer = 'webgpu' | 'webgl';
 /** Whether the stage's window is shown, or only feeds a frame transport. */
-export type OutputStageSurface = 'display' | 'transport';
+type OutputStageSurface = 'display' | 'transport';
 
 export const SUPPORTED_OUTPUT_SINKS: readonly OutputSink[] = Object.freeze([
   OUTPUT_STAGE_SINK_SYPHON,

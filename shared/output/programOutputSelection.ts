@@ -55,7 +55,7 @@ export function normalizeProgramOutputSelection(
 }
 
 /** A selection as a list of sinks and a display, which is how the output helper works with it. */
-export interface ProgramOutputProjection {
+interface ProgramOutputProjection {
   enabledSinks: TransportSink[];
   directDisplay: DirectDisplayConfig;
 }

@@ -18,7 +18,7 @@ import {
 } from './statusFields';
 
 /** The render profile that the output stage runs with. */
-export type StatusRenderProfile = Omit<RenderQualityProfile, 'carrierTruthEnabled'>;
+type StatusRenderProfile = Omit<RenderQualityProfile, 'carrierTruthEnabled'>;
 
 const STARTUP_STEPS = { min: 16, max: 192, default: 32 };
 

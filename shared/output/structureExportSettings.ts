@@ -1,7 +1,7 @@
 import { clamp, readNumber, table } from '#engine';
 
 export const STRUCTURE_EXPORT_UPDATE_RATES = Object.freeze([15, 30, 60] as const);
-export type StructureExportUpdateRate = (typeof STRUCTURE_EXPORT_UPDATE_RATES)[number];
+type StructureExportUpdateRate = (typeof STRUCTURE_EXPORT_UPDATE_RATES)[number];
 
 /** Where the stream of modal structure goes, and how often. */
 export interface StructureExportConfig {

@@ -14,7 +14,7 @@ interface RequestRecord<Domain extends AuthoritativeCommandDomain> {
 }
 
 /** The newest request of each domain, with what it takes to see that it has come true. */
-export interface AuthoritativeRequests {
+interface AuthoritativeRequests {
   readonly liveInputToggle: RequestRecord<'liveInputToggle'> & {
     readonly desiredActive: boolean;
     readonly requestedLiveInputSelection?: RequestedLiveSelection;
@@ -102,7 +102,7 @@ export function createAuthoritativeRequestRecord<Domain extends AuthoritativeCom
 }
 
 /** The newest command of each domain that has yet to be sent, in the order in which the domains were first used. */
-export type AuthoritativeCommandQueue<Command> = {
+type AuthoritativeCommandQueue<Command> = {
   readonly [Domain in AuthoritativeCommandDomain]?: Command | null;
 };
 

@@ -18,8 +18,7 @@ export const AUTHORITATIVE_STAGE_PHASES = Object.freeze({
   stoppingLiveInput: 'stopping-live-input',
   error: 'error',
 } as const);
-export type AuthoritativeStagePhase =
-  (typeof AUTHORITATIVE_STAGE_PHASES)[keyof typeof AUTHORITATIVE_STAGE_PHASES];
+type AuthoritativeStagePhase = (typeof AUTHORITATIVE_STAGE_PHASES)[keyof typeof AUTHORITATIVE_STAGE_PHASES];
 
 /** The highest request of each domain that the stage has applied; 0 for none. */
 export type AppliedRequestIds = Readonly<Record<AuthoritativeCommandDomain, number>>;

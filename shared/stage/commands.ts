@@ -18,7 +18,7 @@ export type AuthoritativeCommandDomain = keyof typeof AUTHORITATIVE_COMMAND_DOMA
 export const CAMERA_APPLY_STATE_COMMAND = 'camera:apply-state';
 
 /** How the browser is to treat a live input before anything hears it. */
-export interface LiveInputSettings {
+interface LiveInputSettings {
   readonly echoCancellation: boolean;
   readonly noiseSuppression: boolean;
   readonly autoGainControl: boolean;

@@ -5,7 +5,7 @@ export const LIVE_TRANSITION_KINDS = Object.freeze({
   liveStart: 'live-start',
   liveStop: 'live-stop',
 } as const);
-export type LiveTransitionKind = (typeof LIVE_TRANSITION_KINDS)[keyof typeof LIVE_TRANSITION_KINDS];
+type LiveTransitionKind = (typeof LIVE_TRANSITION_KINDS)[keyof typeof LIVE_TRANSITION_KINDS];
 
 export const STAGE_ACK_STATES = Object.freeze({
   none: 'none',
@@ -13,7 +13,7 @@ export const STAGE_ACK_STATES = Object.freeze({
   renderedActive: 'rendered-active',
   renderedIdle: 'rendered-idle',
 } as const);
-export type StageAckState = (typeof STAGE_ACK_STATES)[keyof typeof STAGE_ACK_STATES];
+type StageAckState = (typeof STAGE_ACK_STATES)[keyof typeof STAGE_ACK_STATES];
 
 /** How far the stage has come with the last request to start or stop the live input. */
 export interface LiveTransition {

@@ -23,7 +23,7 @@ export type OutputConfigPatch = Partial<OutputConfig> & {
 };
 
 /** What a page may ask about outputs, in the main process as in the output helper. */
-export interface OutputOperations {
+interface OutputOperations {
   /** Null while nothing controls an output. */
   getOutputStatus(): Promise<OutputStatus | null>;
   configureOutput(config: OutputConfigPatch): Promise<OutputStatus | null>;
@@ -56,7 +56,7 @@ export const OUTPUT: PageContract<OutputOperations> = {
 };
 
 /** What only a stage page hears. */
-export interface StagePageOperations {
+interface StagePageOperations {
   /** Whether anybody is shown the program, so that the stage must go on presenting frames. */
   subscribePresentationDemand(listener: (isDemanded: boolean) => void): () => void;
 }

@@ -4,7 +4,7 @@ import type { OutputSink } from '../output/outputStageAddress';
 
 export const OUTPUT_TRANSPORT_ROLE_SOURCE = 'source';
 export const OUTPUT_TRANSPORT_ROLE_SINK = 'sink';
-export type OutputTransportRole = typeof OUTPUT_TRANSPORT_ROLE_SOURCE | typeof OUTPUT_TRANSPORT_ROLE_SINK;
+type OutputTransportRole = typeof OUTPUT_TRANSPORT_ROLE_SOURCE | typeof OUTPUT_TRANSPORT_ROLE_SINK;
 
 export function buildOutputConnectionKey(role: unknown, sink: string | null = null): string {
   return role === OUTPUT_TRANSPORT_ROLE_SOURCE ? 'source' : `sink:${sink ?? 'unknown'}`;

@@ -40,7 +40,7 @@ export interface PortTransportManager {
   createSinkTransport(sink: OutputSink): OutputPortTransport;
 }
 
-export interface PortTransportChannels {
+interface PortTransportChannels {
   subscribeToTransfers(
     channel: string,
     listener: (transfer: OutputPortTransfer, ports: readonly MessagePort[]) => void,

@@ -9,7 +9,7 @@ import { isNativeSelection } from './liveSelection';
 import type { PortMessage } from './portProtocol';
 import type { OutputAuthoritativeBootstrap } from './stageMessages';
 
-export type BootstrapMessage = PortMessage<OutputAuthoritativeBootstrap>;
+type BootstrapMessage = PortMessage<OutputAuthoritativeBootstrap>;
 export type CommandMessage = PortMessage<OutputAuthoritativeCommand>;
 
 /**

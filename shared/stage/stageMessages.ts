@@ -6,18 +6,13 @@ import type { OutputSink } from '../output/outputStageAddress';
 import type { RequestedLiveSelection } from './liveSelection';
 
 /** "stage-ready": a stage page has a line, and asks for a session. */
-export interface StageReady {
+interface StageReady {
   readonly sink: OutputSink;
 }
 
 /** "stage-bootstrap": opens a session of one stage page. Whatever names another one is dropped on both sides. */
 export interface StageBootstrap extends StageReady {
   readonly sinkSessionId: string;
-}
-
-/** "stage-bootstrap-ack": a frame has shown the session's bootstrap of this epoch. */
-export interface StageBootstrapAck extends StageBootstrap {
-  readonly bootstrapEpoch: number;
 }
 
 /**

@@ -21,7 +21,7 @@ export const STRUCTURE_EXPORT_MAX_HEADER_BYTES = 16384;
 const PREFIX_BYTES = 8;
 
 /** How the exported moments become the field that the picture shows. */
-export interface StructureExportFieldConvention {
+interface StructureExportFieldConvention {
   readonly representation: 'full-shell-quadratic-gorkov-v1';
   readonly coordinateHalfExtent: 1;
   readonly pressureEnergyWeight: number;
@@ -35,7 +35,7 @@ export const STRUCTURE_EXPORT_FIELD_CONVENTION: StructureExportFieldConvention =
   velocityEnergyWeight: TRACER_ENERGY_WEIGHTS.velocityEnergyWeight,
 });
 
-export type StructureExportPayloadSource =
+type StructureExportPayloadSource =
   | {
       readonly kind: 'topology';
       readonly topology: AudioFeatureTopologyPacket;

@@ -8,7 +8,7 @@ import {
 } from './structureExportProjector';
 
 /** What a producer page answers to a request for a sample of its sound's structure. */
-export type StructureExportSampleResponse = {
+type StructureExportSampleResponse = {
   readonly producerSessionId: unknown;
   readonly requestId: unknown;
 } & ({ readonly kind: 'no-frame' | 'unchanged' } | ({ readonly kind: 'sample' } & StructureExportProjection));

@@ -3,7 +3,7 @@ import type { PageContract } from '../pageContract';
 /** By this type of window message a page hands its bridge an error event; it has no connection of its own. */
 export const CRASH_REPORT_MESSAGE = 'tessel:crash-report';
 
-export interface CrashReportOperations {
+interface CrashReportOperations {
   reportCrash(event: unknown): void;
 }
 

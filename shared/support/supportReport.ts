@@ -59,7 +59,7 @@ export interface SupportReportInput {
 }
 
 /** A report that keeps all limits. */
-export interface ValidSupportReport {
+interface ValidSupportReport {
   readonly kind: SupportReportKind;
   readonly category: SupportReportCategory | null;
   readonly description: string;
@@ -68,7 +68,7 @@ export interface ValidSupportReport {
   readonly reporterContext: SupportReporterContext;
 }
 
-export type SupportReportValidation =
+type SupportReportValidation =
   | { readonly ok: true; readonly value: ValidSupportReport }
   | { readonly ok: false; readonly status: 'invalid'; readonly message: string };
 

@@ -9,7 +9,7 @@ export interface SharedTexture {
   release(): void;
 }
 
-export interface SharedTextureInfo {
+interface SharedTextureInfo {
   /** What came, whatever was asked for. Rows run from the top. */
   readonly pixelFormat: 'bgra' | 'rgba' | 'rgbaf16';
   readonly colorSpace: {

@@ -3,7 +3,7 @@ import { createProgramMonitorConsumer } from '../../desktop/bridges/monitor/prog
 import { COUNT_FRAMES } from './messages';
 
 /** How many frames have come how far. */
-export interface FrameCounts {
+interface FrameCounts {
   readonly painted: number;
   /** The program's: those that were not dropped on their way to its session. */
   readonly frames: number;

@@ -16,7 +16,7 @@ import { createProbeRenderer } from '../../renderer/visualizer/gpu/shaderProbe';
 import { analyseSound } from '../sounds/analyseSound';
 import { GENERATED_SOUNDS, type GeneratedSoundName } from '../sounds/generatedSounds';
 
-export interface FieldSliceOptions {
+interface FieldSliceOptions {
   readonly sound: GeneratedSoundName;
   /** How long the sound has been heard. */
   readonly seconds: number;

@@ -11,7 +11,7 @@ import {
 } from '#engine';
 import type { GeneratedSound } from './generatedSounds';
 
-export interface SoundAnalysisOptions {
+interface SoundAnalysisOptions {
   readonly sampleRate?: number;
   readonly boundaryMode?: BoundaryMode;
   readonly sourceGeneration?: number;

@@ -15,7 +15,7 @@ import { createStructureStream, type StructureMoment } from './structureStream';
 
 /** The main window, or the stage that renders a show. */
 type ProducerRole = 'local' | 'stage';
-export type StructureExportState = 'disabled' | 'awaiting-producer' | 'active' | 'recovering';
+type StructureExportState = 'disabled' | 'awaiting-producer' | 'active' | 'recovering';
 
 /** A page that can be asked for the structure of its sound, for as long as its key stays the same. */
 interface Producer {

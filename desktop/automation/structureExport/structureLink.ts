@@ -10,7 +10,7 @@ import {
 } from './structureSendQueue';
 import type { OpenStructureSocket, StructureSocket } from './structureSocket';
 
-export interface StructureLinkOptions extends StructureSendEvents {
+interface StructureLinkOptions extends StructureSendEvents {
   /** What arrives after nobody wants the link any more is of no interest. */
   readonly isWanted: () => boolean;
   readonly openSocket: OpenStructureSocket;

@@ -27,7 +27,7 @@ const oscStringCache = new Map<string, Uint8Array>();
 
 const padded = (length: number) => Math.ceil(length / 4) * 4;
 
-export function encodeOscString(value: unknown): Uint8Array {
+function encodeOscString(value: unknown): Uint8Array {
   const key = String(value ?? '');
   const known = oscStringCache.get(key);
   if (known) return known;

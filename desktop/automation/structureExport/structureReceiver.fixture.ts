@@ -28,7 +28,7 @@ function readMessage(datagram: Buffer): { address: string; args: Value[] } {
 }
 
 /** A payload as the receiver put it together. */
-export interface ReceivedPayload {
+interface ReceivedPayload {
   readonly stream: string;
   readonly numbers: readonly number[];
   readonly metadata: Record<string, Record<string, unknown>>;

@@ -39,7 +39,7 @@ interface Stream {
   isRevoked: boolean;
 }
 
-export interface StructureStreamOptions {
+interface StructureStreamOptions {
   readonly link: StructureLink;
   readonly readUpdateRateHz: () => number;
   readonly randomUUID: () => string;

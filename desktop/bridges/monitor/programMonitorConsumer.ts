@@ -29,7 +29,7 @@ const HEALTH_CHECK_MS = 100;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-export interface ProgramMonitorConsumerOptions {
+interface ProgramMonitorConsumerOptions {
   readonly page: Pick<PageShell, 'invoke' | 'send' | 'subscribe' | 'receiveTextures' | 'hasGpu'>;
   readonly channels?: PageContract<MonitorHostOperations>;
   readonly createRenderer?: (

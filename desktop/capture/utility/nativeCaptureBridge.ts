@@ -21,9 +21,9 @@ const HIGHEST_UINT64 = 2n ** 64n - 1n;
 type BridgePhase =
   'new' | 'opening' | 'opened' | 'prepared' | 'starting' | 'running' | 'stopping' | 'stopped' | 'faulted';
 
-export type CaptureStateEvent = CaptureProgress & { readonly type: 'state' };
+type CaptureStateEvent = CaptureProgress & { readonly type: 'state' };
 
-export interface NativeCaptureBridgeOptions {
+interface NativeCaptureBridgeOptions {
   readonly capture: NativeCapture;
   readonly lease: AudioCaptureLease;
   onEvent?(event: CaptureStateEvent): void;

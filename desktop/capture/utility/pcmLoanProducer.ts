@@ -11,7 +11,7 @@ import {
 
 const DEFAULT_CALLBACK_FRAMES = 2048;
 
-export type PcmProducerFault =
+type PcmProducerFault =
   | 'loan-deadline'
   | 'invalid-capture-time'
   | 'invalid-pcm-callback'
@@ -39,7 +39,7 @@ export interface PcmBlock {
   readonly capturedAt?: number;
 }
 
-export interface PcmLoanProducerOptions {
+interface PcmLoanProducerOptions {
   readonly epoch: PcmMessageEpoch;
   /** Copies the samples before it returns. */
   send(packet: PcmLoanMessage): unknown;

@@ -23,7 +23,7 @@ import { createSinkSession, type SinkSession, type StructureExportMessage } from
 
 const DIAGNOSTICS_FLUSH_INTERVAL_MS = 50;
 
-export interface CoordinatorPortOffer {
+interface CoordinatorPortOffer {
   readonly role: string;
   readonly sink?: string | null;
   readonly port?: CoordinatorPort | null;
@@ -53,7 +53,7 @@ export interface CoordinatorRuntime {
   dispose(): void;
 }
 
-export interface CoordinatorRuntimeOptions {
+interface CoordinatorRuntimeOptions {
   /** Hears at once of every rendered frame and every change of a connection, and soon of everything else. */
   readonly onDiagnosticsChange?: MirrorObserver<[CoordinatorDiagnostics]>;
   readonly onStructureExportMessage?: MirrorObserver<[StructureExportMessage]>;

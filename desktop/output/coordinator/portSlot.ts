@@ -7,7 +7,7 @@ export type CoordinatorPort = Pick<Port, 'on' | 'postMessage' | 'close'> & Parti
  * The place of one port. A port of an older generation than the last is turned away, a newer or equal one takes over,
  * and nothing is heard any more of the one that it replaced.
  */
-export interface PortSlot {
+interface PortSlot {
   attach(port: CoordinatorPort | null | undefined, generation: number): boolean;
   /** Closes the port; the far end learns of it, the slot's owner doesn't. */
   release(): void;
@@ -15,7 +15,7 @@ export interface PortSlot {
   post(message: unknown): boolean;
 }
 
-export interface PortSlotOptions {
+interface PortSlotOptions {
   /** A port has taken its place, and nothing of it has been heard yet. */
   attached(generation: number): void;
   hear(message: unknown): void;

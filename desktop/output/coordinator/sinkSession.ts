@@ -48,7 +48,7 @@ export interface SinkSession {
   dispose(): void;
 }
 
-export interface SinkSessionOptions {
+interface SinkSessionOptions {
   readonly sink: string;
   readonly cache: OutputSourceReplayCache;
   isSourceAuthoritative(): boolean;

@@ -31,7 +31,7 @@ import {
 } from './watch/nativeRecovery';
 
 /** What the native output needs of the rest of the helper. Everything is read at the moment of use. */
-export interface OutputNativeRuntimeOptions
+interface OutputNativeRuntimeOptions
   extends Pick<ProgramPaintOptions, 'submitFrame' | 'getPublishTarget'>,
     Pick<NativeDiagnosticsOptions, 'detailedDiagnosticsEnabled' | 'readStagePerfMetrics'>,
     Pick<

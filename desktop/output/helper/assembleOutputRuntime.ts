@@ -493,5 +493,3 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     dispose: shutdown.dispose,
   };
 }
-
-export type OutputRuntime = ReturnType<typeof assembleOutputRuntime>;

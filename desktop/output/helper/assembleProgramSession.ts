@@ -13,7 +13,7 @@ import {
 import { createSessionImageRouter, type SessionImageRouterOptions } from './program/sessionImageRouter';
 import type { StageSurfaceState } from './surfaces/stageSurfaceState';
 
-export interface ProgramSessionAssemblyOptions {
+interface ProgramSessionAssemblyOptions {
   readonly backend: OutputBackendRuntime;
   readonly stage: StageSurfaceState;
   readonly runUnsafeOutputWork: RunUnsafeOutputWork;

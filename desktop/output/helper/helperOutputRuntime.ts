@@ -9,7 +9,7 @@ import {
 } from './life/helperUpdateWorkSafety';
 import type { HelperOutputController } from './messageLoop';
 
-export interface HelperOutputRuntimeOptions extends Omit<OutputRuntimeOptions, 'runUnsafeOutputWork'> {
+interface HelperOutputRuntimeOptions extends Omit<OutputRuntimeOptions, 'runUnsafeOutputWork'> {
   readonly sendUpdateWorkSafetyMessage: HelperUpdateWorkSafetyOptions['sendMessage'];
 }
 

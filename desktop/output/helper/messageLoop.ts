@@ -50,7 +50,7 @@ const COMMANDS: Record<
   shutdown: (controller) => controller.dispose().then(() => null),
 };
 
-export interface HelperMessageLoopOptions {
+interface HelperMessageLoopOptions {
   readonly channel: ParentChannel;
   readonly controller: HelperOutputController;
   /** Takes everything down and ends the process; may be asked more than once. */

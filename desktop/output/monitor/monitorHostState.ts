@@ -64,7 +64,7 @@ export interface MonitorGeneration<Child> extends PixelSize {
 }
 
 /** What the registered page wants to be sent. */
-export interface AcceptedDemand extends PixelSize {
+interface AcceptedDemand extends PixelSize {
   readonly visible: boolean;
   readonly recover: boolean;
 }

@@ -10,7 +10,7 @@ export interface MonitorImageSender<Child> {
   dropHeld(): void;
 }
 
-export interface MonitorImageSenderOptions<Child> {
+interface MonitorImageSenderOptions<Child> {
   readonly state: MonitorHostState<Child>;
   readonly isWindowVisible: () => boolean;
   readonly sharedTextureApi: SharedTextures | null;

@@ -15,21 +15,21 @@ const GENERATIONS = 2;
 const MAX_SIZE = 8192;
 
 /** One backing as its owner registers it. */
-export interface LedgerBacking<NativeId> extends PixelSize {
+interface LedgerBacking<NativeId> extends PixelSize {
   readonly allocationId: string;
   readonly nativeId: NativeId;
   readonly allocationBytes: number | null;
 }
 
 /** Whose pictures a generation holds. */
-export interface LedgerOwner {
+interface LedgerOwner {
   readonly sessionId: string;
   readonly producerEpoch: string;
   readonly programSize: PixelSize;
 }
 
 /** Who reads pictures, by an epoch of its own. */
-export interface LedgerConsumer {
+interface LedgerConsumer {
   readonly epoch: string;
 }
 

@@ -15,7 +15,7 @@ export const watchWindowVisibility: WatchWindowVisibility = (check) => {
 };
 
 /** Follows whether people can see the window that a consumer lives in. */
-export interface WindowVisibility {
+interface WindowVisibility {
   isVisible(): boolean;
   follow(window: MonitorWindow | null): void;
 }

@@ -8,7 +8,7 @@ export interface ParentOutputConfig extends Readonly<Record<string, unknown>> {
 }
 
 /** Applies one configuration after the other, the newest as soon as it comes. */
-export interface ParentOutputConfigurationRuntime {
+interface ParentOutputConfigurationRuntime {
   /** "superseded" when a newer one came before this one was done. The same configuration is never applied twice. */
   configure(config: ParentOutputConfig): Promise<'applied' | 'superseded'>;
   isBusy(): boolean;
@@ -16,7 +16,7 @@ export interface ParentOutputConfigurationRuntime {
   dispose(): Promise<void>;
 }
 
-export interface ParentOutputConfigurationOptions {
+interface ParentOutputConfigurationOptions {
   readonly initialConfig: ParentOutputConfig;
   /** Told everything but the structure export, and not again when only that has changed. */
   configureHelper(config: Readonly<Record<string, unknown>>): Promise<unknown>;

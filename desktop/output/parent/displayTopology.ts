@@ -2,13 +2,13 @@ import type { OutputDisplayRecord } from '#shared';
 import type { AppWindow, Display, Displays, Rectangle } from '#shell';
 
 /** How far, in both directions, the operator's window must reach into a display to keep the program away from it. */
-export const OPERATOR_OVERLAP_MIN_DEPTH = 24;
+const OPERATOR_OVERLAP_MIN_DEPTH = 24;
 
 /** The window that the program must never cover. */
 export type OperatorWindow = Pick<AppWindow, 'isDestroyed' | 'getBounds' | 'on' | 'off'>;
 
 /** Which displays there are, and on which of them the program would cover the operator's window. */
-export interface DisplayTopology {
+interface DisplayTopology {
   readonly connectedDisplays: readonly OutputDisplayRecord[];
   /** Those that the program may fill. */
   readonly availableDisplays: readonly OutputDisplayRecord[];
@@ -16,7 +16,7 @@ export interface DisplayTopology {
   readonly operatorWindowAvailable: boolean;
 }
 
-export interface DirectDisplayTopologyRuntime {
+interface DirectDisplayTopologyRuntime {
   getTopology(): DisplayTopology;
   isDisplayConnected(id: number | null): boolean;
   isDisplayTargetIneligible(id: number | null): boolean;

@@ -10,7 +10,7 @@ import {
 import { createHelperLineReader, serializeOutputHelperStdioMessage } from '../wire/helperLines';
 
 /** How much of a helper's last words is kept of each stream, in characters. */
-export const HELPER_OUTPUT_TAIL_LIMIT = 4000;
+const HELPER_OUTPUT_TAIL_LIMIT = 4000;
 /** For the streams to end after the process; a browser of the helper may hold them open for longer. */
 const LAST_WORDS_PATIENCE_MS = 200;
 
@@ -22,7 +22,7 @@ const SHUTDOWN_MESSAGE: MessageToOutputHelper = {
 };
 
 /** What a helper last printed, without anything that was a message. */
-export interface HelperOutputTail {
+interface HelperOutputTail {
   readonly stdout: string;
   readonly stderr: string;
 }
@@ -222,7 +222,7 @@ function release(child: ChildProcess) {
 const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
 
 /** Whether it has ended, or does within that time. */
-export async function waitForChildExit(child: ChildProcess, timeoutMs: number): Promise<boolean> {
+async function waitForChildExit(child: ChildProcess, timeoutMs: number): Promise<boolean> {
   if (hasExited(child)) return true;
   let onExit = () => {};
   const exited = new Promise<void>((resolve) => {

@@ -14,13 +14,13 @@ import type { HelperLifecycleRuntime } from './helperLifecycle';
 import type { HelperStatusRuntime } from './helperStatus';
 
 /** What the helper is to run with; further fields travel along unread. */
-export interface HelperOutputConfig extends Readonly<Record<string, unknown>> {
+interface HelperOutputConfig extends Readonly<Record<string, unknown>> {
   readonly authorityMode: unknown;
   readonly programOutput: ProgramOutputSelection;
 }
 
 /** Leads the helper: what it is to run with, and whether there is to be one at all. */
-export interface HelperControlRuntime {
+interface HelperControlRuntime {
   getDesiredConfig(): HelperOutputConfig;
   /** Starts, tells or ends the helper. Resolves with the status; a newer configuration's when overtaken. */
   configureOutput(config: Readonly<Record<string, unknown>>): Promise<OutputStatus | null>;
@@ -28,7 +28,7 @@ export interface HelperControlRuntime {
   replayConfigOnReady(): Promise<void>;
 }
 
-export interface HelperControlOptions {
+interface HelperControlOptions {
   /** False where no show can run: then there is never a helper, whatever a configuration asks for. */
   readonly isPerformSupported: boolean;
   readonly lifecycle: Pick<

@@ -21,7 +21,7 @@ const READING_COMMANDS: Readonly<Record<string, (payload: Payload) => Payload | 
   'get-stage-debug-state': ({ clockOnly }) => (clockOnly === true ? { clockOnly } : undefined),
 };
 
-export interface HelperDebugCommandsOptions {
+interface HelperDebugCommandsOptions {
   readonly lifecycle: Pick<HelperLifecycleRuntime, 'getSnapshot' | 'hasLatchedFailure'>;
   getChild(): ChildProcess | null;
   readonly requests: Pick<HelperRequests, 'invokeHelper' | 'invokeBoundHelper'>;

@@ -3,7 +3,7 @@ import { OUTPUT_HELPER_MODE_ARG } from '#shared';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-export interface OutputHelperLaunch {
+interface OutputHelperLaunch {
   readonly isPackaged: boolean;
   readonly platform: string;
   /** The main program, which an unpackaged run has to name. */

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createDeferred, type Deferred } from '#engine';
 
-export type HelperLifecyclePhase =
+type HelperLifecyclePhase =
   | 'idle'
   /** Its process is on its way and hasn't reported yet. */
   | 'starting'
@@ -16,7 +16,7 @@ export type HelperLifecyclePhase =
   | 'disposed';
 
 /** The main process's view of its output helper. */
-export interface HelperLifecycleState {
+interface HelperLifecycleState {
   readonly phase: HelperLifecyclePhase;
   /** The newest configuration needs a helper. */
   readonly desired: boolean;

@@ -4,7 +4,7 @@ const SILENT_TICKS = 3;
 /** From here on nobody waits for it any more. */
 const LOST_TICKS = 15;
 
-export interface HelperPulseOptions {
+interface HelperPulseOptions {
   /** There is a helper, and it has reported. */
   isExpected(): boolean;
   /** Has the helper say anything at all: an output that does nothing says nothing by itself. */

@@ -31,7 +31,7 @@ export interface HelperRequests {
   rejectAll(reason: string): void;
 }
 
-export interface HelperRequestsOptions {
+interface HelperRequestsOptions {
   ensureChild(): Promise<ChildProcess>;
   notifyHelper(message: MessageToOutputHelper): boolean;
   readonly childProcess: Pick<HelperChildProcessRuntime, 'isCurrent'>;

@@ -5,7 +5,7 @@ import type { HelperSourceBridgeRuntime } from './sourceBridge';
 /** Whether a new helper takes up a live input that was running, or the operator has to start it again. */
 export type OutputReplaySourceReplayPolicy = 'restore-cached-source-state' | 'interrupt-live-input';
 
-export interface HelperReseedOptions {
+interface HelperReseedOptions {
   readonly hasSource: () => boolean;
   readonly replayCache: Pick<OutputSourceReplayCache, 'getRecoverySnapshot'>;
   readonly sourceBridge: Pick<HelperSourceBridgeRuntime, 'provisionSourcePort' | 'replayToHelper'>;

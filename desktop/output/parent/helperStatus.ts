@@ -18,7 +18,7 @@ export interface HelperStatusRuntime {
   getOutputStatus(): Promise<OutputStatus>;
 }
 
-export interface HelperStatusOptions {
+interface HelperStatusOptions {
   readonly lifecycle: Pick<HelperLifecycleRuntime, 'getSnapshot' | 'hasLatchedFailure'>;
   getChild(): ChildProcess | null;
   isHelperSilent(): boolean;

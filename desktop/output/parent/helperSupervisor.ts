@@ -43,7 +43,7 @@ export interface HelperSupervisor {
   dispose(): Promise<void>;
 }
 
-export interface HelperSupervisorOptions {
+interface HelperSupervisorOptions {
   readonly lifecycle: HelperLifecycleRuntime;
   readonly childProcess: HelperChildProcessRuntime;
   readonly safety: UpdateWorkSafety;

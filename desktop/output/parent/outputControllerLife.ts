@@ -1,5 +1,5 @@
 /** The one output controller of this process: made when somebody first needs it, and again after it has ended. */
-export interface OutputControllerLife<Controller> {
+interface OutputControllerLife<Controller> {
   /** The one there is, or null. */
   get(): Controller | null;
   /** Null once the application is on its way out. */

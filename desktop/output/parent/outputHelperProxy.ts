@@ -39,9 +39,9 @@ import { createHelperSourcePortRuntime } from './sourcePort';
 import { createUpdateWorkSafety, type UpdateWorkSafety } from './updateWorkSafety';
 
 /** After each request to end, and before each firmer one. */
-export const HELPER_SHUTDOWN_TIMEOUT_MS = 1000;
-export const HELPER_FORCE_KILL_TIMEOUT_MS = 1000;
-export const UNEXPECTED_HELPER_RECOVERY_DELAY_MS = 50;
+const HELPER_SHUTDOWN_TIMEOUT_MS = 1000;
+const HELPER_FORCE_KILL_TIMEOUT_MS = 1000;
+const UNEXPECTED_HELPER_RECOVERY_DELAY_MS = 50;
 
 export interface OutputHelperProxyOptions {
   readonly createPortPair: Shell['createPortPair'];

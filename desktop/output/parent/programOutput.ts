@@ -25,7 +25,7 @@ export interface ProgramOutput {
   dispose(): Promise<void>;
 }
 
-export interface ProgramOutputOptions {
+interface ProgramOutputOptions {
   readonly shell: Shell;
   /** Admits the main window's page only. */
   readonly channelHost: ChannelRegistry;

@@ -26,7 +26,7 @@ export interface HelperSourceBridgeRuntime {
   replayToHelper(snapshot: ReplaySnapshot, isCurrent: () => boolean): void;
 }
 
-export interface HelperSourceBridgeOptions {
+interface HelperSourceBridgeOptions {
   readonly sourcePort: HelperSourcePortRuntime;
   readonly lifecycle: Pick<HelperLifecycleRuntime, 'getSnapshot' | 'setSourceBootstrapped'>;
   readonly replayCache: OutputSourceReplayCache;

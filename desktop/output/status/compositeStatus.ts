@@ -3,7 +3,7 @@ import type { OutputStatus } from '#shared';
 import type { OutputStatusStore } from './outputStatusStore';
 
 /** The writers that one complete status speaks for. */
-export const COMPOSITE_STATUS_SLICE_NAMES = Object.freeze([
+const COMPOSITE_STATUS_SLICE_NAMES = Object.freeze([
   'runtime',
   'helper',
   'coordinator',
@@ -20,7 +20,7 @@ function collectRecords(entries: Diagnostics): Record<string, unknown> {
 }
 
 /** What of a status's diagnostics the runtime itself reports. */
-export function collectRuntimeDiagnostics(diagnostics: Diagnostics): Record<string, unknown> {
+function collectRuntimeDiagnostics(diagnostics: Diagnostics): Record<string, unknown> {
   const { coordinator, previewReceiver, helperDemand, programMonitor, ...own } = diagnostics;
   return collectRecords(own);
 }

@@ -13,14 +13,14 @@ import {
   setValueAtPath,
 } from './statusPaths';
 
-export interface StatusOwnershipViolation {
+interface StatusOwnershipViolation {
   readonly error: Error;
   readonly sliceName: string;
   readonly path: string;
   readonly violationCount: number;
 }
 
-export interface OutputStatusStoreOptions {
+interface OutputStatusStoreOptions {
   /** Completes each status before anybody sees it. What it adds is published with the next change, or by `republish`. */
   mapStatus?: (status: OutputStatus) => OutputStatus;
   onStatusChange?: MirrorObserver<[status: OutputStatus | null]>;

@@ -1,7 +1,7 @@
 /** Which fields of the output status each of its writers may set, by their dotted paths. */
 export type StatusOwnershipMap = Readonly<Record<string, readonly string[]>>;
 
-export const TOP_LEVEL_RUNTIME_FIELDS = Object.freeze([
+const TOP_LEVEL_RUNTIME_FIELDS = Object.freeze([
   'sessionKind',
   'transportKind',
   'pathKind',

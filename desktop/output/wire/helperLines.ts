@@ -5,10 +5,10 @@ import type { OutputHelperMessage } from '#shared';
 // else is printed there lacks the prefix and is no message.
 
 export const OUTPUT_HELPER_STDIO_PREFIX = '@@tessel-output-helper@@';
-export const OUTPUT_HELPER_TYPED_ARRAY_MARKER = '__tesselOutputHelperTypedArray';
+const OUTPUT_HELPER_TYPED_ARRAY_MARKER = '__tesselOutputHelperTypedArray';
 
 /** The typed arrays that keep their kind on the way. */
-export const OUTPUT_HELPER_TYPED_ARRAY_CONSTRUCTORS = Object.freeze({
+const OUTPUT_HELPER_TYPED_ARRAY_CONSTRUCTORS = Object.freeze({
   Float32Array,
   Float64Array,
   Int8Array,
@@ -25,7 +25,7 @@ const isCarriedKind = (kind: unknown): kind is TypedArrayKind =>
   typeof kind === 'string' && Object.hasOwn(OUTPUT_HELPER_TYPED_ARRAY_CONSTRUCTORS, kind);
 
 /** Replaces typed arrays for `JSON.stringify`. */
-export function serializeOutputHelperValue(this: unknown, key: string, value: unknown): unknown {
+function serializeOutputHelperValue(this: unknown, key: string, value: unknown): unknown {
   // Node's own byte arrays have turned themselves into lists by now; the record still holds them as they were.
   const original = (this as Record<string, unknown>)[key];
   if (!ArrayBuffer.isView(original)) return value;
@@ -36,7 +36,7 @@ export function serializeOutputHelperValue(this: unknown, key: string, value: un
 }
 
 /** Brings typed arrays back for `JSON.parse`. */
-export function deserializeOutputHelperValue(_key: string, value: unknown): unknown {
+function deserializeOutputHelperValue(_key: string, value: unknown): unknown {
   const kind = isRecord(value) ? value[OUTPUT_HELPER_TYPED_ARRAY_MARKER] : null;
   if (!isCarriedKind(kind)) return value;
   const { bytes: text } = value as { bytes?: unknown };

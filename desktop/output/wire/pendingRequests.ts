@@ -1,7 +1,7 @@
 import { createDeferred, type Deferred } from '#engine';
 
 /** Requests that the other process still has to answer, under numbers that are never used twice. */
-export interface PendingRequests {
+interface PendingRequests {
   /**
    * Sends one request under the next number and settles with its answer, however long that takes. Null when it
    * could not be sent.

@@ -24,7 +24,7 @@ export interface ReleaseCredentialRequest {
 }
 
 /** The system's credential store. */
-export interface Keyring {
+interface Keyring {
   readonly Entry: new (
     ...args: ConstructorParameters<typeof Entry>
   ) => Pick<Entry, 'getPassword' | 'setPassword'>;

@@ -11,7 +11,7 @@ export interface CredentialStore {
   setPassword(value: string): Promise<void>;
 }
 
-export interface CredentialStoreOptions {
+interface CredentialStoreOptions {
   readonly service: string;
   readonly account: string;
   spawnUtility(): Pick<UtilityProcess, 'once' | 'postMessage' | 'kill'>;

@@ -11,7 +11,7 @@ export interface FetchFailures {
   readonly wrongSize: string;
 }
 
-export interface FetchBytesOptions {
+interface FetchBytesOptions {
   readonly requestFetch: typeof fetch;
   readonly signal?: AbortSignal | undefined;
   readonly timeoutMs: number;

@@ -12,7 +12,7 @@ export const supportedTargets = ['macos/arm64', 'windows/x64', 'linux/x64'] as c
 
 /** One catalog: a channel, and whom its releases are made for. */
 export type CatalogId = `${'stable' | 'beta'}/${(typeof supportedTargets)[number]}`;
-export const CATALOG_ID = new RegExp(`^(stable|beta)/(${supportedTargets.join('|')})$`);
+const CATALOG_ID = new RegExp(`^(stable|beta)/(${supportedTargets.join('|')})$`);
 
 export const isCatalogId = (value: unknown): value is CatalogId => matches(CATALOG_ID, value);
 

@@ -23,7 +23,7 @@ export interface MetadataSignature {
 export type TrustedKeys = Readonly<Record<string, string | KeyObject>>;
 
 /** A document that at least one trusted key has signed. */
-export interface ReleaseMetadataProof {
+interface ReleaseMetadataProof {
   readonly document: JsonValue;
   readonly validSignerIds: readonly string[];
   readonly unsignedPayloadSha256: string;

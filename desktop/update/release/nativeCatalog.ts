@@ -65,7 +65,7 @@ export interface ManualArtifact {
 }
 
 /** Which source a release was built from, and by which run. */
-export interface ReleaseProvenance {
+interface ReleaseProvenance {
   readonly gitSha: string;
   readonly buildId: string;
 }

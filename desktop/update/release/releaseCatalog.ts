@@ -24,7 +24,7 @@ export interface CatalogRelease extends Omit<NativePageRelease, 'releaseDate'> {
 }
 
 /** What the maker's word on a catalog covers, and for how long. */
-export interface CatalogAuthorization {
+interface CatalogAuthorization {
   readonly catalogId: CatalogId;
   readonly revision: number;
   readonly unsignedPayloadSha256: string;
@@ -47,7 +47,7 @@ export interface DesktopUpdateCatalog {
   check(options?: { readonly signal?: AbortSignal }): Promise<VerifiedReleaseCatalog>;
 }
 
-export interface ReleaseCatalogOptions {
+interface ReleaseCatalogOptions {
   readonly catalogId: CatalogId;
   readonly trustStore: DesktopUpdateTrustStore;
   readonly requestFetch?: typeof fetch;

@@ -109,7 +109,7 @@ export function describeRelease({
   };
 }
 
-export const catalogFolder = (catalogId: CatalogId, origin: string) =>
+const catalogFolder = (catalogId: CatalogId, origin: string) =>
   `${origin}/desktop/${catalogId.replace('/', '/catalogs/')}/native/`;
 
 /** An index with its pages, signed, by address. It holds for a day. */

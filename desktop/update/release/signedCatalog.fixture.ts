@@ -3,7 +3,7 @@ import { describeRelease, type ReleaseFacts } from './releaseMaker';
 
 // A maker of releases for tests, with a key of its own for each run.
 
-export interface Maker {
+interface Maker {
   readonly publicKey: string;
   readonly privateKey: KeyObject;
 }

@@ -21,14 +21,14 @@ import {
 import { sha256 } from './metadataSignatures';
 
 /** The newest index of one catalog that was ever accepted. */
-export interface CatalogCheckpoint {
+interface CatalogCheckpoint {
   readonly revision: number;
   readonly unsignedPayloadSha256: string;
   readonly issuedAt: string;
   readonly disabledNativeTargetIds: readonly string[];
 }
 
-export interface ReleaseTrustState {
+interface ReleaseTrustState {
   readonly schemaVersion: 1;
   readonly catalogs: Readonly<Partial<Record<CatalogId, CatalogCheckpoint>>>;
 }

@@ -12,7 +12,7 @@ export const UPDATER_SETTINGS = {
 } as const;
 
 /** An updater's only source: it can name no other installer than the one that was verified. */
-export interface FixedProvider {
+interface FixedProvider {
   getLatestVersion(): NativeChannelFeed;
   resolveFiles(feed: unknown): readonly [{ readonly url: string; readonly info: NativeArtifact }];
 }
@@ -25,7 +25,7 @@ export interface UpdaterOptions {
   readonly createRedirectFailure: () => Error;
 }
 
-export interface UpdaterCheck {
+interface UpdaterCheck {
   readonly isUpdateAvailable: boolean;
   readonly feed: unknown;
   /** Ends the download that it is handed to. */
@@ -40,7 +40,7 @@ export type UpdaterEvents = {
 };
 
 /** Where an updater has put a downloaded installer. */
-export interface StagedInstaller {
+interface StagedInstaller {
   readonly path: string;
   /** Some installers come with a second file; none of ours does. */
   readonly packagePath?: string | null;

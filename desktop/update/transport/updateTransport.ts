@@ -50,12 +50,12 @@ export interface DesktopUpdateTransport {
   dispose(): Promise<void>;
 }
 
-export type UpdaterConstructors = Readonly<
+type UpdaterConstructors = Readonly<
   Partial<Record<DesktopUpdateInstallerKind, (options: UpdaterOptions) => InstallerUpdater>>
 >;
 
 /** Where there is none, people install by hand. */
-export const INSTALLER_UPDATERS: UpdaterConstructors = { appimage: createAppImageUpdater };
+const INSTALLER_UPDATERS: UpdaterConstructors = { appimage: createAppImageUpdater };
 
 export interface UpdateTransportOptions {
   readonly target: NativeTargetDescriptor;

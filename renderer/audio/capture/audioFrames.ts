@@ -6,7 +6,7 @@ const QUANTUM_FRAMES = 128;
 const toQuantumEdge = (frame: number) => Math.ceil(frame / QUANTUM_FRAMES) * QUANTUM_FRAMES;
 
 /** An absolute frame of the page's audio clock. */
-export interface ScheduledFrame {
+interface ScheduledFrame {
   readonly type: 'scheduled-frame';
   readonly frame: number;
 }

@@ -28,10 +28,9 @@ export interface PcmCaptureBlock extends PcmLoanMessage {
 }
 
 /** A change in the tap's life, or the end of it as the page's own side found it. */
-export type PcmCaptureEvent =
-  PcmLifecycleEvent | (PcmCaptureConfiguration & { type: 'fault'; reason: string });
+type PcmCaptureEvent = PcmLifecycleEvent | (PcmCaptureConfiguration & { type: 'fault'; reason: string });
 
-export interface AudioPcmCaptureRequest {
+interface AudioPcmCaptureRequest {
   readonly context: BaseAudioContext;
   readonly source: AudioNode;
   readonly configuration: PcmCaptureConfiguration;
@@ -43,12 +42,12 @@ export interface AudioPcmCaptureRequest {
   readonly initialInterval?: PcmCaptureInterval;
 }
 
-export interface PcmCaptureTiming {
+interface PcmCaptureTiming {
   readonly contextFrame?: number;
   readonly startSample?: number;
 }
 
-export interface AudioPcmCaptureState {
+interface AudioPcmCaptureState {
   readonly phase: PcmCapturePhase;
   readonly failure: string | null;
   readonly disposed: boolean;

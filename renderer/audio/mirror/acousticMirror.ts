@@ -25,7 +25,7 @@ export interface AcousticExternalFrame {
   readonly frameIdentity: string;
 }
 
-export interface AcousticMirrorStatus {
+interface AcousticMirrorStatus {
   readonly sourceGeneration: number | null;
   readonly workerGeneration: number | null;
   readonly timelineRevision: number | null;

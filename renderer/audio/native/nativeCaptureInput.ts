@@ -20,7 +20,7 @@ export interface NativeCaptureBridge extends Omit<AudioCapturePageBridge, 'list'
   prepare(grant: CaptureGrant & { readonly epoch: unknown }, port: MessagePort): Promise<void>;
 }
 
-export interface NativeCaptureRequest {
+interface NativeCaptureRequest {
   readonly bridge: NativeCaptureBridge;
   readonly requestId: number;
   readonly selection: NativeLiveInputSelection;
@@ -29,7 +29,7 @@ export interface NativeCaptureRequest {
 }
 
 /** A capture outside the page, with how far it has come. */
-export interface NativeCaptureInput extends PreparedPcmInput {
+interface NativeCaptureInput extends PreparedPcmInput {
   readProgress(): PcmInputProgress & Partial<Omit<CaptureProgress, 'phase' | 'reason'>>;
 }
 

@@ -16,7 +16,7 @@ const PREFERENCE_KEY = 'tessel.audio.inputPreference.v2';
 /** Where devices were remembered before there were other inputs. */
 const FORMER_PREFERENCE_KEY = 'tessel.audio.inputPreference.v1';
 
-export function normalizeAudioInputPreference(value: unknown): AudioInputPreference | null {
+function normalizeAudioInputPreference(value: unknown): AudioInputPreference | null {
   if (!isRecord(value) || value.version !== 2) return null;
   const { type, deviceId } = value;
   const label = isBoundedText(value.label, 512) ? value.label.trim() : '';

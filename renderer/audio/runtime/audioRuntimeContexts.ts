@@ -16,7 +16,7 @@ import type { CaptureApplication, CaptureSourceList } from '#shared';
 import type { AudioSessionStatus } from '../session/audioSessionStatus';
 import type { LocalFileEntry, LocalFileQueue } from './localFiles';
 
-export const MIC_PERMISSION_STATES = Object.freeze({
+const MIC_PERMISSION_STATES = Object.freeze({
   unknown: 'unknown',
   requesting: 'requesting',
   granted: 'granted',

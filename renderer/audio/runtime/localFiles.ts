@@ -17,7 +17,7 @@ export const EMPTY_LOCAL_FILE_QUEUE: LocalFileQueue = Object.freeze({ entries: [
 
 const RECENT_UPLOADS_LIMIT = 4;
 
-export function buildLocalFileId(file: File): string {
+function buildLocalFileId(file: File): string {
   return `${file.name}:${file.size}:${file.lastModified}`;
 }
 

@@ -14,7 +14,7 @@ export interface NativeAudioCapture {
   list(): Promise<CaptureSourceList>;
 }
 
-export interface NativeSourcesRefresh {
+interface NativeSourcesRefresh {
   readonly applications: readonly CaptureApplication[];
   /** The remembered source, found again among what runs now. */
   readonly selection: NativeLiveInputSelection | null;

@@ -6,7 +6,7 @@ interface Scrub {
   readonly resumeAfter: boolean;
 }
 
-export function clampSeekSeconds(value: unknown, durationSeconds: number): number {
+function clampSeekSeconds(value: unknown, durationSeconds: number): number {
   const seconds = Number(value);
   if (!Number.isFinite(seconds) || seconds < 0) return 0;
   return durationSeconds > 0 ? Math.min(seconds, durationSeconds) : seconds;

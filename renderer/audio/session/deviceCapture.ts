@@ -27,7 +27,7 @@ import { readTimingClock } from './timingClock';
 /** A muted track or a suspended context may recover within this time. */
 const INTERRUPTION_GRACE_MS = 1500;
 
-export type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
+type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
 
 /** The stream of one device, as long as it runs into the analysis. */
 interface Capture {
@@ -319,5 +319,3 @@ export function createDeviceCapture({
       }),
   };
 }
-
-export type DeviceCapture = ReturnType<typeof createDeviceCapture>;

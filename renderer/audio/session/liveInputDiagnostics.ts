@@ -37,7 +37,7 @@ export function cloneLiveInputInterruptionDiagnostics(
 const isRecord = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
 /** A copy one level deep: lists and records among the values are copied too. */
-export function cloneTrackRecord(record: unknown): Record<string, unknown> {
+function cloneTrackRecord(record: unknown): Record<string, unknown> {
   if (!isRecord(record)) return {};
   return Object.fromEntries(
     Object.entries(record).map(([key, value]) => [
@@ -47,7 +47,7 @@ export function cloneTrackRecord(record: unknown): Record<string, unknown> {
   );
 }
 
-export function readTrackMethodRecord(
+function readTrackMethodRecord(
   track: MediaStreamTrack | null | undefined,
   method: 'getSettings' | 'getConstraints' | 'getCapabilities',
 ): Record<string, unknown> {

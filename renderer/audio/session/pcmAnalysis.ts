@@ -7,7 +7,7 @@ import type { AudioOutput } from './audioOutput';
 import type { SourceTracker } from './sourceTracker';
 
 /** What sounds or is captured right now, by identity: another value means another source. */
-export interface ActiveAudio {
+interface ActiveAudio {
   readonly bufferSource: AudioBufferSourceNode | null;
   /** The context's time at which the playing buffer will end. */
   readonly bufferEndTime: number | null;
@@ -24,7 +24,7 @@ export interface AudioSourceSnapshot extends PcmSourceSnapshot {
 }
 
 /** A capture outside the page, which is the source for as long as it is asked for. */
-export interface OutsideCapture {
+interface OutsideCapture {
   hasRequest(): boolean;
   readSource(readSession: () => AudioSourceSession): AudioSourceSnapshot | null;
   /** The analysis runs with other settings: what is heard is heard anew. */

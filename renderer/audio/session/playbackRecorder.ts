@@ -11,7 +11,7 @@ import { readTimingClock } from './timingClock';
 const MAX_TRANSITIONS = 12;
 
 /** A record whose start is known; only `finish` makes one without. */
-export type OpenPlaybackDiagnostics = PlaybackDiagnostics &
+type OpenPlaybackDiagnostics = PlaybackDiagnostics &
   Required<
     Pick<
       PlaybackDiagnostics,

@@ -1,7 +1,7 @@
 import { convertAiffToWave } from './aiffFile';
 
 /** A file that can be played: decoded whole, or, when it is too long for that, read while it plays. */
-export type PlayableSound =
+type PlayableSound =
   | { readonly buffer: AudioBuffer; readonly element: null }
   | { readonly buffer: null; readonly element: HTMLMediaElement };
 
@@ -156,5 +156,3 @@ export function createSoundDecoder({
     },
   };
 }
-
-export type SoundDecoder = ReturnType<typeof createSoundDecoder>;

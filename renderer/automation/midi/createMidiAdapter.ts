@@ -23,7 +23,7 @@ import {
 } from './performerMidiCommands';
 
 /** How the page's MIDI stands, with what only the page itself asks for. */
-export interface MidiRuntimeStatus extends ParameterAutomationMidiStatus {
+interface MidiRuntimeStatus extends ParameterAutomationMidiStatus {
   readonly lastAcceptedKey: string | null;
   readonly lastRejectionReason: string | null;
 }

@@ -8,9 +8,9 @@ import {
 import type { MidiControlChange } from './midiMessages';
 
 /** After the first axis of a pad is learned, the hand has to rest this long before the second one counts. */
-export const MIDI_LEARN_MOVEMENT_RESET_MS = 300;
+const MIDI_LEARN_MOVEMENT_RESET_MS = 300;
 
-export type LearnOutcome =
+type LearnOutcome =
   | { readonly kind: 'not-learning' }
   /** The message was for learning, and told nothing yet. */
   | { readonly kind: 'waiting' }

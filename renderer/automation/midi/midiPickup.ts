@@ -1,5 +1,5 @@
 /** A knob that moved this recently is in somebody's hand, and keeps its control. */
-export const MIDI_PICKUP_INPUT_HOLD_MS = 350;
+const MIDI_PICKUP_INPUT_HOLD_MS = 350;
 
 interface Pickup {
   hasControl: boolean;

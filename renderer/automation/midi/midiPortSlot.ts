@@ -5,7 +5,7 @@ const BUSY_ERROR_NAMES = ['InvalidAccessError', 'NotReadableError'];
 const BUSY_ERROR_TEXT = /in use|unavailable|allocated|busy|cannot be opened|could not open/i;
 
 /** The name and the text of a failure, as a status tells them. */
-export interface MidiError {
+interface MidiError {
   readonly name: string | null;
   readonly message: string;
 }
@@ -16,13 +16,13 @@ export function describeMidiError(error: unknown): MidiError {
 }
 
 /** Whether another program probably holds the device. */
-export function isMidiPortBusyError(error: unknown): boolean {
+function isMidiPortBusyError(error: unknown): boolean {
   const { name, message } = describeMidiError(error);
   return BUSY_ERROR_NAMES.includes(name ?? '') || BUSY_ERROR_TEXT.test(message);
 }
 
 /** Holds the selected port of one direction, and never more than that one. */
-export interface MidiPortSlot<Port extends MIDIPort> {
+interface MidiPortSlot<Port extends MIDIPort> {
   /** Null unless the port is open and ours. */
   held(): Port | null;
   connect(ports: ReadonlyMap<string, Port>): Promise<void>;

@@ -38,7 +38,7 @@ import type { MidiControlChange } from './midiMessages';
 const MIDI_VALUE_COUNT = MIDI_VALUE_MAX + 1;
 const DEFAULT_THRESHOLD = 64;
 
-export type MidiFailureReason =
+type MidiFailureReason =
   | AutomationFailureReason
   | 'unmapped-midi-control'
   | 'unsupported-midi-value-kind'

@@ -7,7 +7,7 @@ export const StatusDot = ({ variant, title }: { variant: ControlIoVariant; title
 );
 
 /** While a change is on its way a control keeps the focus, and does nothing. */
-export interface EnableSwitchProps {
+interface EnableSwitchProps {
   readonly label: string;
   readonly isOn: boolean;
   readonly isBusy?: boolean;
@@ -15,7 +15,7 @@ export interface EnableSwitchProps {
   readonly onPress: () => void;
 }
 
-export const ControlIoEnableSwitch = ({ label, isOn, isBusy, disabled, onPress }: EnableSwitchProps) => (
+const ControlIoEnableSwitch = ({ label, isOn, isBusy, disabled, onPress }: EnableSwitchProps) => (
   <button
     aria-disabled={isBusy}
     aria-label={label}

@@ -5,7 +5,7 @@ import { ControlIoSelect, StatusDot } from './ControlIoCard';
 import type { ControlIoVariant } from './controlIoStatus';
 import type { FloatingPlacement } from './useFloatingPlacement';
 
-export const CONTROL_IO_CHANNEL_TABS = Object.freeze([
+const CONTROL_IO_CHANNEL_TABS = Object.freeze([
   { id: 'osc', label: 'OSC In' },
   { id: 'midi', label: 'MIDI In' },
   { id: 'data', label: 'Data Out' },

@@ -13,7 +13,7 @@ const MARGIN_PX = 12;
 const LEAST_ROOM_PX = 132;
 const GREATEST_HEIGHT_PX = 232;
 
-export const buildLearnTargetOptionId = (key: string): string => `pa-learn-target-option-${key}`;
+const buildLearnTargetOptionId = (key: string): string => `pa-learn-target-option-${key}`;
 
 /** As wide as its anchor, on the side with room. */
 function placePanel(anchor: HTMLElement): FloatingPlacement {

@@ -77,7 +77,7 @@ export function describeMidiRecovery({ config, status }: AutomationReading): Mid
 }
 
 /** A count of any origin, as a whole number that can be shown. */
-export function readAutomationCount(value: unknown): number {
+function readAutomationCount(value: unknown): number {
   return Math.max(0, Math.trunc(readNumber(value))) || 0;
 }
 
@@ -85,7 +85,7 @@ const formatFull = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 });
 const formatTens = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
 const formatHundreds = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 0 });
 
-export const formatFullCount = (count: number): string => formatFull.format(count);
+const formatFullCount = (count: number): string => formatFull.format(count);
 
 export function formatCompactCount(count: number): string {
   if (count < 10_000) return String(count);
@@ -164,7 +164,7 @@ export function describeControlIoStatus({
 }
 
 /** How much has come in by OSC and MIDI together. */
-export interface AutomationCounters {
+interface AutomationCounters {
   readonly accepted: number;
   readonly rejected: number;
 }

@@ -1,7 +1,7 @@
 import type { MidiLearnTargetDefinition } from '#shared';
 
 /** Where a term of the search was found; the lower, the nearer to what was meant. */
-export const LEARN_TARGET_SEARCH_RANKS = Object.freeze({
+const LEARN_TARGET_SEARCH_RANKS = Object.freeze({
   labelPrefix: 0,
   labelWordPrefix: 1,
   label: 2,

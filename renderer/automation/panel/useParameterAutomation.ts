@@ -10,7 +10,7 @@ import { shareUnchanged } from './shareUnchanged';
 const NOTHING_READ: AutomationReading = { config: DEFAULT_PARAMETER_AUTOMATION_CONFIG, status: null };
 
 /** The automation settings and their state in the main process, and the way to change them. */
-export interface ParameterAutomationHandle extends AutomationReading {
+interface ParameterAutomationHandle extends AutomationReading {
   /** False where no main process stands behind the page. */
   readonly available: boolean;
   /** A change is on its way. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 
-export const CONTROL_IO_ACTIVITY_PULSE_MS = 700;
+const CONTROL_IO_ACTIVITY_PULSE_MS = 700;
 
 /** True for a moment after a count has grown. */
 export function useRecentlyActive(count: number): boolean {

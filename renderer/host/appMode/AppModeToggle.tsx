@@ -19,12 +19,12 @@ const PerformModeIcon = (props: IconProps) => (
   </Icon>
 );
 
-export const APP_MODE_OPTIONS = [
+const APP_MODE_OPTIONS = [
   { value: 'listener', label: 'Listen', title: 'Listener mode', icon: ListenModeIcon },
   { value: 'performer', label: 'Perform', title: 'Performer / VJ mode', icon: PerformModeIcon },
 ] as const;
 
-export interface AppModeSituation {
+interface AppModeSituation {
   readonly appMode: AppMode;
   readonly performUnavailableReason: string | null;
   /** The output is on its way somewhere. */
@@ -32,7 +32,7 @@ export interface AppModeSituation {
   readonly showOnAir: boolean;
 }
 
-export function isAppModeOptionDisabled(
+function isAppModeOptionDisabled(
   nextMode: AppMode,
   { appMode, performUnavailableReason, disabled, showOnAir }: AppModeSituation,
 ): boolean {

@@ -5,7 +5,7 @@ import type { AppMode } from '../../performer/status/performSupport';
 /** Earlier versions came back in the mode that they were left in. */
 const RETIRED_STORAGE_KEY = 'tessel:appMode';
 
-export interface AppModeState {
+interface AppModeState {
   readonly appMode: AppMode;
   switchMode(mode: AppMode): void;
 }

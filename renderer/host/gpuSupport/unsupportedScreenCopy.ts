@@ -4,7 +4,7 @@ import type { WebGpuSupportProbe } from './webGpuSupportProbe';
 export type UnsupportedReason = 'browser' | 'mobile';
 
 /** The words of the screen that stands in for the picture: either steps to take, or one recommendation. */
-export type UnsupportedScreenCopy = {
+type UnsupportedScreenCopy = {
   readonly eyebrow: string;
   readonly title: string;
   readonly message: string;

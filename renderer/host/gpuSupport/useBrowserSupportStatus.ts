@@ -14,7 +14,7 @@ declare global {
   var __tesselSupportProbe: WebGpuSupportProbe | undefined;
 }
 
-export type BrowserSupportStatus = 'checking' | 'supported' | 'unsupported';
+type BrowserSupportStatus = 'checking' | 'supported' | 'unsupported';
 
 interface BrowserSupport {
   readonly status: BrowserSupportStatus;

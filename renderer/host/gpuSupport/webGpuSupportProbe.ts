@@ -21,7 +21,7 @@ export interface WebGpuSupportProbe {
   readonly guidance: WebGpuGuidance | null;
 }
 
-export type ProbedNavigator = ClientNavigator & { readonly gpu?: unknown };
+type ProbedNavigator = ClientNavigator & { readonly gpu?: unknown };
 
 type ProbeFindings = {
   status: WebGpuSupportProbe['status'];
@@ -32,9 +32,9 @@ type ProbeFindings = {
 };
 
 /** Without WebAssembly, a browser's lockdown mode has probably taken the rest as well. */
-export const isLockdownSuspected = (): boolean => typeof WebAssembly === 'undefined';
+const isLockdownSuspected = (): boolean => typeof WebAssembly === 'undefined';
 
-export function canCreateWebGl2Context(): boolean {
+function canCreateWebGl2Context(): boolean {
   try {
     const context = document.createElement('canvas').getContext('webgl2');
     // A page may hold only a few contexts at a time.
@@ -59,7 +59,7 @@ export function buildSupportProbe({
   return Object.freeze({ status, failureCode, platform, browserFamily, rawError, diagnostics, guidance });
 }
 
-export const buildUnsupportedProbe = (
+const buildUnsupportedProbe = (
   findings: Omit<ProbeFindings, 'status'> & { failureCode: WebGpuFailureCode },
 ): WebGpuSupportProbe => buildSupportProbe({ ...findings, status: 'unsupported' });
 

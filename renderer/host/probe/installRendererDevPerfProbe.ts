@@ -29,7 +29,7 @@ function describeSourceSession(session: AudioSourceSession | null | undefined) {
   };
 }
 
-export function buildProbeAudioSnapshot(audio: Partial<AudioRuntime>) {
+function buildProbeAudioSnapshot(audio: Partial<AudioRuntime>) {
   const devices = Array.isArray(audio.audioDevices) ? audio.audioDevices : [];
   return {
     audioDevices: devices
@@ -76,7 +76,7 @@ function buildRendererProbeSnapshot(appMode: AppMode, audio: Partial<AudioRuntim
   };
 }
 
-export function capturePreviewCanvasSnapshot() {
+function capturePreviewCanvasSnapshot() {
   const canvas =
     document.querySelector<HTMLCanvasElement>(PREVIEW_CANVAS_SELECTOR) ?? document.querySelector('canvas');
   const found = { ok: true, available: canvas !== null, selector: PREVIEW_CANVAS_SELECTOR };

@@ -1,18 +1,18 @@
 import { isRecord } from '#engine';
 import type { RendererLifecycle } from '../../visualizer/recovery/useRendererLifecycle';
 
-export type DiagnosticToggleState = 'active' | 'inactive' | 'applying' | 'armed' | 'required' | 'failed';
+type DiagnosticToggleState = 'active' | 'inactive' | 'applying' | 'armed' | 'required' | 'failed';
 
-export const DIAGNOSTIC_TOGGLE_KEYS = [
+const DIAGNOSTIC_TOGGLE_KEYS = [
   'auditEnabled',
   'freezeModeSlots',
   'injectTestTone',
   'suppressPlaybackTelemetry',
 ] as const;
-export type DiagnosticToggleKey = (typeof DIAGNOSTIC_TOGGLE_KEYS)[number];
+type DiagnosticToggleKey = (typeof DIAGNOSTIC_TOGGLE_KEYS)[number];
 
 /** Whether a developer's switch has taken effect in the picture that is on the screen. */
-export interface DiagnosticControlStatus {
+interface DiagnosticControlStatus {
   readonly requested: boolean;
   /** Null until the picture has said. */
   readonly applied: boolean | null;
@@ -66,7 +66,7 @@ export function areAppliedDiagnosticControlsEqual(
   );
 }
 
-export function describeDiagnosticToggleStatus({
+function describeDiagnosticToggleStatus({
   key,
   controlsState,
   appliedState,
@@ -90,7 +90,7 @@ export function describeDiagnosticToggleStatus({
     : { ...status, state: 'inactive', label: 'Off' };
 }
 
-export function describeWebGlFallbackToggleStatus(
+function describeWebGlFallbackToggleStatus(
   controlsState: Switches,
   { phase, observedBackend, generation, rendererRequiredWebGL }: RuntimeSession,
 ): DiagnosticControlStatus {
@@ -108,7 +108,7 @@ export function describeWebGlFallbackToggleStatus(
     : { ...status, state: 'inactive', label: 'Off' };
 }
 
-export type DiagnosticControlStatuses = Readonly<
+type DiagnosticControlStatuses = Readonly<
   Record<DiagnosticToggleKey | 'forceWebGLFallbackTest', DiagnosticControlStatus>
 >;
 

@@ -24,7 +24,7 @@ declare global {
 }
 
 /** The camera of the listener's picture: where it is to stand, where it stands, and everything that moves it. */
-export interface ListenerCamera {
+interface ListenerCamera {
   readonly desiredPose: CameraPose;
   readonly resetNonce: number;
   /** Where the picture has it now; null until a frame has said. */

@@ -5,16 +5,16 @@ export const CAMERA_VIEWS_STORAGE_KEY = 'tessel:camera-views';
 export const CAMERA_VIEW_NAME_LENGTH = 40;
 
 /** A camera pose with a name, kept on this machine. */
-export interface CameraView {
+interface CameraView {
   readonly name: string;
   /** Milliseconds since the epoch. */
   readonly createdAt: number;
   readonly pose: CameraPose;
 }
 /** Newest first, each name once. */
-export type CameraViewList = readonly CameraView[];
+type CameraViewList = readonly CameraView[];
 
-export interface CameraViewsSnapshot {
+interface CameraViewsSnapshot {
   readonly views: CameraViewList;
   readonly writeFailed: boolean;
 }
@@ -28,11 +28,11 @@ export interface CameraViewsStore {
   dispose(): void;
 }
 
-export function normalizeCameraViewName(value: unknown): string {
+function normalizeCameraViewName(value: unknown): string {
   return typeof value === 'string' ? value.trim().slice(0, CAMERA_VIEW_NAME_LENGTH) : '';
 }
 
-export function normalizeCameraView(entry: unknown): CameraView | null {
+function normalizeCameraView(entry: unknown): CameraView | null {
   if (!isRecord(entry)) return null;
   const name = normalizeCameraViewName(entry.name);
   const pose = normalizeStoredCameraPose(entry.pose);
@@ -47,17 +47,12 @@ export function readCameraViews(storage: PageStorage | null): CameraView[] {
   return views.filter(({ name }, index) => views.findIndex((view) => view.name === name) === index);
 }
 
-export function removeCameraView(list: CameraViewList, name: string): CameraViewList {
+function removeCameraView(list: CameraViewList, name: string): CameraViewList {
   return list.filter((view) => view.name !== name);
 }
 
 /** The same list when the name or the pose is of no use. */
-export function addCameraView(
-  list: CameraViewList,
-  name: string,
-  pose: unknown,
-  now = Date.now(),
-): CameraViewList {
+function addCameraView(list: CameraViewList, name: string, pose: unknown, now = Date.now()): CameraViewList {
   const view = normalizeCameraView({ name, pose, createdAt: now });
   return view ? [view, ...removeCameraView(list, view.name)] : list;
 }

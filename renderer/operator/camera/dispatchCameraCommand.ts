@@ -10,7 +10,7 @@ import {
 } from '#engine';
 
 /** What a camera command asks for: the automatic camera, one step along an orbit axis, or a pose. */
-export type CameraCommandDetail =
+type CameraCommandDetail =
   | { readonly cameraReset: true }
   | { readonly cameraOrbit: CameraOrbitCommand }
   | { readonly cameraPose: CameraPose };

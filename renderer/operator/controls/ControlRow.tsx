@@ -8,7 +8,7 @@ import type { ControlHelpWiring } from './useControlHelp';
 import { WheelBlurSelect } from './WheelBlurSelect';
 
 /** How far a requested setting has got in the renderer, in a word beside its label. */
-export interface ControlStatusNote {
+interface ControlStatusNote {
   readonly state: string;
   readonly label: string;
 }

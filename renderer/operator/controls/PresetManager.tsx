@@ -14,7 +14,7 @@ interface Rename {
   readonly error: string | null;
 }
 
-export interface PresetManagerProps {
+interface PresetManagerProps {
   /** Newest first. */
   presets: PresetList;
   onDelete: (names: readonly string[]) => void;

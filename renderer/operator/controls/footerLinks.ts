@@ -1,7 +1,7 @@
 import { MAKER_ADDRESSES, OUTSIDE_ADDRESSES } from '#shared';
 
 /** A word that leads out of the application, into the system's browser. */
-export interface FooterLink {
+interface FooterLink {
   readonly label: string;
   readonly address: string;
 }

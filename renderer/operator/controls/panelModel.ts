@@ -14,10 +14,10 @@ import {
 
 export const CONTROLS_DOCK_WIDTH = 'min(19.5rem, calc(100vw - 2.4rem))';
 
-export type ChangeControl = (key: ControlKey, value: ControlValue) => void;
+type ChangeControl = (key: ControlKey, value: ControlValue) => void;
 
 /** A setting that the sidebar shows among the controls although its value lives elsewhere. */
-export interface PanelOnlyControl {
+interface PanelOnlyControl {
   readonly key: string;
   readonly label: string;
   readonly title: string;
@@ -71,7 +71,7 @@ function isControlVisibleInState({ visibleWhen }: ControlDefinition, state: Read
 }
 
 /** Every folder of the schema with the controls that show now, empty folders included. */
-export function buildControlGroups({
+function buildControlGroups({
   controlsState,
   devtoolsEnabled,
   surface,
@@ -96,7 +96,7 @@ export function buildControlGroups({
 }
 
 /** Lifts the presets' own controls out of their folders, and leaves out folders without any. */
-export function splitPresetsAreaControls(groups: readonly ControlFolderGroup[]): ControlsPanelModel {
+function splitPresetsAreaControls(groups: readonly ControlFolderGroup[]): ControlsPanelModel {
   const byKey = new Map(groups.flatMap(({ controls }) => controls.map((control) => [control.key, control])));
   return {
     presetsAreaControls: PRESETS_AREA_CONTROL_KEYS.map((key) => byKey.get(key)).filter(

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import type { DiagnosticsCell } from './diagnosticsModel';
 
-export interface MetricHover {
+interface MetricHover {
   onMetricEnter: (element: HTMLElement, label: string) => void;
   onMetricLeave: () => void;
 }

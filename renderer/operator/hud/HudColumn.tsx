@@ -8,7 +8,7 @@ import type { PerformanceHudChannel } from './performanceHudChannel';
 import './hudColumn.css';
 
 /** The displays that follow the renderer's figures, without anything around them hearing of each. */
-export function HudStack({
+function HudStack({
   performanceHudChannel,
   showPerformanceHud,
   showDiagnosticsHud,

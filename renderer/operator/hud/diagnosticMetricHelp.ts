@@ -1,5 +1,5 @@
 /** What each figure of the diagnostics means, by the label it stands under. */
-export const DIAGNOSTIC_METRIC_HELP: Readonly<Record<string, string>> = {
+const DIAGNOSTIC_METRIC_HELP: Readonly<Record<string, string>> = {
   Path: 'The internal analysis path used inside that mode. Legacy often reports layered here.',
   Pitch: 'Which pitch-detection source the analysis favored for this frame.',
   Input: 'Which input classification the analyzer used, such as system audio, loopback, or mic-style input.',

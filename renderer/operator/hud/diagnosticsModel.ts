@@ -14,7 +14,7 @@ export interface DiagnosticsCell {
 }
 
 /** How the picture of the sound is computed, in words. */
-export interface FieldRepresentation {
+interface FieldRepresentation {
   readonly title: string;
   readonly attributes: readonly string[];
 }
@@ -42,7 +42,7 @@ const VISIBILITY_GATE_LABELS: Readonly<Record<string, string>> = {
   'volume-hidden': 'volume hidden',
 };
 
-export function formatDiagnosticNumber(value: unknown, decimals = 3): string {
+function formatDiagnosticNumber(value: unknown, decimals = 3): string {
   return Number.isFinite(value) ? (value as number).toFixed(decimals) : 'n/a';
 }
 
@@ -50,13 +50,13 @@ export function humanizeDiagnosticToken(token: unknown): string {
   return typeof token === 'string' && token ? token.replaceAll('-', ' ') : 'none';
 }
 
-export function describeAnalysisPath(engine: unknown): string | null {
+function describeAnalysisPath(engine: unknown): string | null {
   const isTelling =
     typeof engine === 'string' && engine && engine !== 'none' && engine !== 'modal-excitation';
   return isTelling ? humanizeDiagnosticToken(engine) : null;
 }
 
-export function describeVisibilityGate(state: unknown): string {
+function describeVisibilityGate(state: unknown): string {
   return VISIBILITY_GATE_LABELS[String(state)] ?? 'n/a';
 }
 

@@ -6,12 +6,12 @@ import {
 } from './outputHudMetrics';
 
 /** Figures that only an output stage has; any of them changes what the display shows. */
-export const OUTPUT_HUD_METRIC_KEYS = [...OUTPUT_HUD_RATE_FIELDS, ...OUTPUT_HUD_COUNTER_FIELDS].filter(
+const OUTPUT_HUD_METRIC_KEYS = [...OUTPUT_HUD_RATE_FIELDS, ...OUTPUT_HUD_COUNTER_FIELDS].filter(
   (field) => !/PaintWithoutPublish/i.test(field),
 );
 
 /** One line of the display: a name and its figure. */
-export type HudLine = readonly [label: string, value: string];
+type HudLine = readonly [label: string, value: string];
 
 type Figure = number | null | undefined;
 
@@ -22,7 +22,7 @@ const withUnit = (value: Figure, decimals: number, unit: string) =>
 
 const compactCount = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
 
-export function formatHudCompactCount(value: Figure): string {
+function formatHudCompactCount(value: Figure): string {
   return isFigure(value) && value >= 0 ? compactCount.format(Math.round(value)) : '0';
 }
 
@@ -33,7 +33,7 @@ export function formatRenderSurfaceSize(surface: PerformanceHudMetrics['renderSu
   return `${Math.round(width)} x ${Math.round(height)} (${megapixels.toFixed(2)} MP)`;
 }
 
-export function formatPublishQueueSummary(metrics: PerformanceHudMetrics): string | null {
+function formatPublishQueueSummary(metrics: PerformanceHudMetrics): string | null {
   const { outputDeferredPublishCount: deferred, outputCoalescedPublishCount: coalesced } = metrics;
   const pending = metrics.outputDiscardedPendingPublishCount;
   const results = metrics.outputDiscardedPublishResultCount;

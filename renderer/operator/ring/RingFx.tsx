@@ -59,7 +59,7 @@ setRingFxGlowPainter((instance, now) => {
     paintRingFxGlow(highlight.handles, instance, now, instance.opacityMul, highlight.theme.current);
 });
 
-export function injectRingFxStyles(): void {
+function injectRingFxStyles(): void {
   if (document.getElementById('ring-fx-styles')) return;
   const style = document.createElement('style');
   style.id = 'ring-fx-styles';
@@ -68,7 +68,7 @@ export function injectRingFxStyles(): void {
 }
 injectRingFxStyles();
 
-export function useRingFxTheme(theme: RingFxThemeMode | 'auto'): RingFxThemeMode {
+function useRingFxTheme(theme: RingFxThemeMode | 'auto'): RingFxThemeMode {
   const isDark = useMediaQuery('(prefers-color-scheme: dark)');
   if (theme !== 'auto') return theme;
   return isDark ? 'dark' : 'light';

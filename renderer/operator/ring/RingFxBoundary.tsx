@@ -5,7 +5,7 @@ import type { RingFxOptions } from './RingFx';
 const RingFx = lazy(async () => ({ default: (await import('./RingFx')).RingFx }));
 
 /** Shows its fallback for good once its children have failed. */
-export class RingFxFallbackBoundary extends Component<{ fallback: ReactNode; children: ReactNode }> {
+class RingFxFallbackBoundary extends Component<{ fallback: ReactNode; children: ReactNode }> {
   override state = { hasFailed: false };
 
   static getDerivedStateFromError() {

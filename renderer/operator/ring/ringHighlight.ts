@@ -100,7 +100,7 @@ function advance(tween: GlowTween, now: number): number {
   return tween.val;
 }
 
-export function straightStrokePath(halfLength: number, segments: number): string {
+function straightStrokePath(halfLength: number, segments: number): string {
   const points = Array.from({ length: segments + 1 }, (_, index) =>
     (halfLength * ((2 * index) / segments - 1)).toFixed(3),
   );

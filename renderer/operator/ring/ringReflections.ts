@@ -43,7 +43,7 @@ const leastAboveZero = (lengths: readonly number[]) => {
   return positive.length > 0 ? Math.min(...positive) : 0;
 };
 
-export function minCornerRadius(element: HTMLElement): number {
+function minCornerRadius(element: HTMLElement): number {
   const style = getComputedStyle(element);
   const { borderTopLeftRadius, borderTopRightRadius, borderBottomRightRadius, borderBottomLeftRadius } =
     style;
@@ -57,7 +57,7 @@ export function minCornerRadius(element: HTMLElement): number {
 }
 
 /** Elements draw their thin outline as a border or as a shadow that only spreads. */
-export function measureHairline(element: HTMLElement): Hairline {
+function measureHairline(element: HTMLElement): Hairline {
   const style = getComputedStyle(element);
   const { borderTopWidth, borderRightWidth, borderBottomWidth, borderLeftWidth, boxShadow } = style;
   const border = Math.max(
@@ -151,7 +151,7 @@ export function scheduleRingFxReflections(): void {
   });
 }
 
-export function paintRingFxReflections(): void {
+function paintRingFxReflections(): void {
   const ringBoxes = new Map<HTMLElement, DOMRect>();
   for (const record of records.values()) {
     const ring = ringBoxes.get(record.anchorEl) ?? record.anchorEl.getBoundingClientRect();
@@ -287,7 +287,7 @@ function paintReflection(record: ReflectionRecord, target: DOMRect, ring: DOMRec
   strokeCtx.restore();
 }
 
-export function roundedRectPath(
+function roundedRectPath(
   context: CanvasRenderingContext2D,
   x: number,
   y: number,

@@ -45,7 +45,7 @@ export interface RingFxInstance {
   onFirstCopy?: (() => void) | undefined;
 }
 
-export type RingFxPatch = Partial<
+type RingFxPatch = Partial<
   Pick<
     RingFxInstance,
     | 'cssWidth'
@@ -377,7 +377,7 @@ export function enqueueRingFxGlow(instance: RingFxInstance): void {
   if (context && !context.glowQueue.includes(instance)) context.glowQueue.push(instance);
 }
 
-export function dequeueRingFxGlow(instance: RingFxInstance): void {
+function dequeueRingFxGlow(instance: RingFxInstance): void {
   const index = context?.glowQueue.indexOf(instance) ?? -1;
   if (index >= 0) context?.glowQueue.splice(index, 1);
 }

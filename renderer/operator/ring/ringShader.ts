@@ -3,7 +3,7 @@ import type { RingFxPresetMode } from './ringPresets';
 
 const STOPS = [1, 2, 3, 4, 5, 6, 7];
 
-export const RING_FX_UNIFORMS = [
+const RING_FX_UNIFORMS = [
   'u_resolution',
   'u_time',
   ...STOPS.map((stop) => `u_color${stop}`),
@@ -21,7 +21,7 @@ export const RING_FX_UNIFORMS = [
   'u_shaderOpacity',
 ];
 
-export const RING_FX_VERTEX_SHADER = `
+const RING_FX_VERTEX_SHADER = `
 attribute vec2 a_position;
 
 void main() {
@@ -30,7 +30,7 @@ void main() {
 `;
 
 /** Four crossing waves, bent by noise and coloured by a palette: a slow flow that looks like polished metal. */
-export const RING_FX_FRAGMENT_SHADER = `
+const RING_FX_FRAGMENT_SHADER = `
 precision highp float;
 
 uniform vec2 u_resolution;

@@ -22,7 +22,7 @@ const ACOUSTIC_INTENTS: readonly { value: LiveInputAcousticIntent; label: string
   { value: 'vocal', label: 'Voice' },
 ];
 
-export const readInputProcessingToggles = ({ controlsState }: ControlsStoreSnapshot): ProcessingToggles => ({
+const readInputProcessingToggles = ({ controlsState }: ControlsStoreSnapshot): ProcessingToggles => ({
   echoCancellation: Boolean(controlsState.echoCancellation),
   noiseSuppression: Boolean(controlsState.noiseSuppression),
   autoGainControl: Boolean(controlsState.autoGainControl),

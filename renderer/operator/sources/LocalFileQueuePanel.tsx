@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { LocalFileEntry } from '../../audio/runtime/localFiles';
 import { Switch } from '../../theme/Switch';
 
-export interface LocalFileQueuePanelProps {
+interface LocalFileQueuePanelProps {
   readonly queue: readonly LocalFileEntry[];
   readonly activeIndex: number;
   readonly autoplay: boolean;

@@ -17,7 +17,7 @@ export interface PlaybackTimelineProps extends ScrubActions {
 }
 
 /** Minutes and seconds; an hour is sixty minutes. */
-export function formatPlaybackTime(seconds: number): string {
+function formatPlaybackTime(seconds: number): string {
   const whole = Math.max(0, Math.floor(Number(seconds) || 0));
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
 }

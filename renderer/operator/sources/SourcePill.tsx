@@ -11,7 +11,7 @@ const { ChevronUpIcon, NextIcon, PauseIcon, PlayIcon, PreviousIcon, WarningIcon,
   SOURCE_PICKER_ICONS;
 
 /** How the pill plays the loaded file. */
-export interface FileTransport {
+interface FileTransport {
   readonly isPlaying: boolean;
   /** Such as "2 of 5"; null for a file alone. */
   readonly queuePosition: string | null;
@@ -23,7 +23,7 @@ export interface FileTransport {
   readonly timeline: PlaybackTimelineProps;
 }
 
-export interface SourcePillProps {
+interface SourcePillProps {
   readonly pill: SourcePillState;
   readonly collapsed: boolean;
   readonly sheetOpen: boolean;
@@ -37,7 +37,7 @@ export interface SourcePillProps {
   readonly file: FileTransport;
 }
 
-export function SourceSheetToggle({
+function SourceSheetToggle({
   open,
   beckon = false,
   onToggle,

@@ -69,7 +69,7 @@ function ApplicationSourceRow({
   );
 }
 
-export interface SourceSectionsListProps {
+interface SourceSectionsListProps {
   readonly sections: SourceSections;
   readonly describe: DescribeOption;
   readonly onPick: PickOption;

@@ -12,7 +12,7 @@ import { describeDeviceSourceOption, type SourceOption, type SourceSections } fr
 
 const { ChevronRightIcon, FolderIcon, SlidersIcon, SystemAudioIcon, WaveformIcon } = SOURCE_PICKER_ICONS;
 
-export const SOURCE_SHEET_VIEWS = Object.freeze({
+const SOURCE_SHEET_VIEWS = Object.freeze({
   sources: 'sources',
   settings: 'settings',
   setup: 'setup',
@@ -34,7 +34,7 @@ interface InputPermission {
   readonly onRequest: () => void;
 }
 
-export interface SourcesSheetProps {
+interface SourcesSheetProps {
   readonly view: SourceSheetView;
   readonly onViewChange: (view: SourceSheetView) => void;
   readonly platform: ClientPlatform;

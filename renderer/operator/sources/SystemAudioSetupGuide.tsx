@@ -32,7 +32,7 @@ const RECORDER =
   )?.brand ?? 'Chromium';
 
 /** How to route what a computer plays into an input that can be captured. */
-export const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?: SetupGuide } = {
+const SYSTEM_AUDIO_SETUP_GUIDES: { readonly [Platform in ClientPlatform]?: SetupGuide } = {
   macos: MACOS_GUIDE,
   windows: {
     lede: 'Tessel hears other apps through VB-CABLE, a free virtual audio cable.',

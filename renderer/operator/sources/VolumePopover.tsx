@@ -9,7 +9,7 @@ const VOLUME_PER_WHEEL_PIXEL = 0.0005;
 const PIXELS_PER_WHEEL_LINE = 33;
 const CLOSE_DELAY_MS = 220;
 
-export interface VolumePopoverProps {
+interface VolumePopoverProps {
   readonly playbackVolume: AppPlaybackVolume;
   readonly open: boolean;
   readonly onOpenChange: (isOpen: boolean) => void;

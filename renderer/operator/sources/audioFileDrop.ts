@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { nameWithinSentence } from './liveSource';
 
-export const AUDIO_FILE_EXTENSIONS: readonly string[] = Object.freeze([
+const AUDIO_FILE_EXTENSIONS: readonly string[] = Object.freeze([
   'aac',
   'aif',
   'aiff',
@@ -21,15 +21,15 @@ export const ACCEPTED_AUDIO = [
   ...AUDIO_FILE_EXTENSIONS.map((extension) => `.${extension}`),
 ].join();
 
-export function isAudioFile({ type, name }: File): boolean {
+function isAudioFile({ type, name }: File): boolean {
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
   return type.startsWith('audio/') || AUDIO_FILE_EXTENSIONS.includes(extension);
 }
 
-export const isFileDrag = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') === true;
+const isFileDrag = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') === true;
 
 /** How many of the dragged files may be sound; a file without a type is known only when it is dropped. */
-export function countDraggedAudioItems({ dataTransfer }: DragEvent): number {
+function countDraggedAudioItems({ dataTransfer }: DragEvent): number {
   const items = [...(dataTransfer?.items ?? [])];
   return items.filter(({ kind, type }) => kind === 'file' && (type === '' || type.startsWith('audio/')))
     .length;

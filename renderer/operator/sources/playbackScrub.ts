@@ -1,4 +1,4 @@
-export const SCRUB_PHASES = Object.freeze({
+const SCRUB_PHASES = Object.freeze({
   idle: 'idle',
   scrubbing: 'scrubbing',
   committing: 'committing',

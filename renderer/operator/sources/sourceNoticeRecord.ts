@@ -13,7 +13,7 @@ import type { NoticeRecord } from './SourceNotice';
 /** A desktop application, or a page in somebody's browser: the words for its permissions differ. */
 export type SourceHost = 'desktop' | 'web';
 
-export const SOURCE_NOTICE_ACTIONS = Object.freeze({
+const SOURCE_NOTICE_ACTIONS = Object.freeze({
   undo: 'undo',
   retry: 'retry',
   chooseSource: 'choose-source',
@@ -67,7 +67,7 @@ const LIVE_INPUT_ERRORS: {
   'device-unavailable': { message: 'Input is in use by another app', action: TRY_AGAIN },
 };
 
-export function describeLiveInputError(
+function describeLiveInputError(
   code: LiveInputErrorCode,
   host: SourceHost,
 ): { readonly message: string; readonly action: NoticeButton } {

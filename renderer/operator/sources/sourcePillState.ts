@@ -2,10 +2,10 @@ import type { AudioSourceKind, LiveInputDeviceKind, LiveInputSelection, LiveInpu
 import { resolveLiveSourceLabel } from './liveSource';
 import type { SourceNoticeRecord } from './sourceNoticeRecord';
 
-export const SOURCE_PILL_VARIANTS = Object.freeze({ choose: 'choose', file: 'file', live: 'live' } as const);
-export type SourcePillVariant = keyof typeof SOURCE_PILL_VARIANTS;
+const SOURCE_PILL_VARIANTS = Object.freeze({ choose: 'choose', file: 'file', live: 'live' } as const);
+type SourcePillVariant = keyof typeof SOURCE_PILL_VARIANTS;
 
-export const SOURCE_PILL_GLYPHS = Object.freeze({
+const SOURCE_PILL_GLYPHS = Object.freeze({
   none: 'none',
   running: 'running',
   stopped: 'stopped',
@@ -15,8 +15,8 @@ export const SOURCE_PILL_GLYPHS = Object.freeze({
 } as const);
 export type SourcePillGlyphName = keyof typeof SOURCE_PILL_GLYPHS;
 
-export const SOURCE_PILL_ACTIONS = Object.freeze({ start: 'start', stop: 'stop' } as const);
-export type SourcePillAction = keyof typeof SOURCE_PILL_ACTIONS;
+const SOURCE_PILL_ACTIONS = Object.freeze({ start: 'start', stop: 'stop' } as const);
+type SourcePillAction = keyof typeof SOURCE_PILL_ACTIONS;
 
 /** What the pill at the window's foot says about the source, in one glance. */
 export interface SourcePillState {

@@ -46,10 +46,7 @@ type ClassifyDevice = (device: InputDevice) => LiveInputDeviceKind;
 
 const LOOPBACK_TITLE = 'Loopback input';
 
-export function buildDeviceSourceOptions(
-  devices: readonly InputDevice[],
-  classify: ClassifyDevice,
-): SourceOption[] {
+function buildDeviceSourceOptions(devices: readonly InputDevice[], classify: ClassifyDevice): SourceOption[] {
   const usable = devices.filter(({ deviceId }) => deviceId);
   const [first, ...others] = usable.filter((device) => classify(device) === 'system');
   const microphones = usable.filter((device) => classify(device) !== 'system');

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { isTextEntryElement } from '../../page/isTextEntryElement';
 
 /** What the source's keys do. */
-export interface SourceShortcuts {
+interface SourceShortcuts {
   /** Ctrl or Command with O. */
   readonly openFile: () => void;
   /** M; null while there is nothing to mute. */

@@ -49,7 +49,7 @@ function describeValue(value: unknown): string {
   return `object:{${fields.map(([key, field]) => `${JSON.stringify(key)}:${describeValue(field)}`).join(',')}}`;
 }
 
-export function buildBootstrapEntryKeys(
+function buildBootstrapEntryKeys(
   payload: OutputAuthoritativeBootstrap,
 ): Pick<BootstrapEntry, 'key' | 'semanticKey'> {
   const authorityMode = `authorityMode:${payload.authorityMode ?? ''}`;

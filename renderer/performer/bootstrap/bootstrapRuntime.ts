@@ -4,7 +4,7 @@ import type { OutputMetrics } from '../status/outputMetrics';
 import type { BootstrapEntry, BootstrapInput } from './bootstrapEntry';
 import type { DesiredAuthoritativeIntentStore, DesiredIntentDiagnostics } from './desiredIntentStore';
 
-export interface BootstrapRuntimeOptions {
+interface BootstrapRuntimeOptions {
   readonly desiredAuthoritativeIntentStore: DesiredAuthoritativeIntentStore;
   readonly buildBootstrapEntry: (input: BootstrapInput) => BootstrapEntry;
   readonly publishOutputMetrics?: MirrorObserver<[fields: OutputMetrics]>;
@@ -13,7 +13,7 @@ export interface BootstrapRuntimeOptions {
 }
 
 /** Keeps the show that the stage should begin with, and tells the diagnostics what becomes of it. */
-export interface DesktopAuthoritativeBootstrapRuntime {
+interface DesktopAuthoritativeBootstrapRuntime {
   /** Adds what is known here to the driver's own diagnostics. */
   mergeBootstrapDiagnostics<Diagnostics extends object>(
     diagnostics: Diagnostics | null,

@@ -20,9 +20,9 @@ import { rememberLast } from '../../page/rememberLast';
 
 /** Quiet time after which a view counts as chosen. */
 export const CAMERA_COMMIT_IDLE_MS = 180;
-export const CAMERA_TRANSIENT_INTERVAL_MS = 1000 / 30;
-export const CAMERA_ORBIT_SMOOTHING_STEP_MS = 1000 / 60;
-export const CAMERA_ORBIT_SMOOTHING_TIME_CONSTANT_MS = 70;
+const CAMERA_TRANSIENT_INTERVAL_MS = 1000 / 30;
+const CAMERA_ORBIT_SMOOTHING_STEP_MS = 1000 / 60;
+const CAMERA_ORBIT_SMOOTHING_TIME_CONSTANT_MS = 70;
 
 /** A camera's way to the stage. A cut lets the stage forget the picture from where it was before. */
 export type DispatchCameraState = (
@@ -31,7 +31,7 @@ export type DispatchCameraState = (
 ) => unknown;
 
 /** What the camera has to know of the show. */
-export interface PerformerCameraSituation {
+interface PerformerCameraSituation {
   /** The stage leads, so its camera is this one. */
   readonly isStageAuthoritative: boolean;
   /** Whether sound moves the picture. */
@@ -40,7 +40,7 @@ export interface PerformerCameraSituation {
   readonly appliedCameraPose: CameraPose | null;
 }
 
-export interface PerformerCameraSnapshot {
+interface PerformerCameraSnapshot {
   readonly visible: boolean;
   readonly selectedPreset: CameraViewPreset | null;
   readonly previewCameraPose: CameraPose | null;

@@ -47,7 +47,7 @@ interface QueuedCommand {
   readonly payload: unknown;
 }
 
-export interface AuthoritativeCommandBusOptions {
+interface AuthoritativeCommandBusOptions {
   readonly driver: Pick<
     OutputAuthoritativeDriver,
     'sendCommand' | 'onStatus' | 'onTelemetry' | 'onRendered' | 'onDiagnostics'

@@ -9,7 +9,7 @@ export type RequestIdStorage = Pick<Storage, 'getItem' | 'setItem'>;
  * Numbers the commands of each domain. The stage applies only what is newer than all it has applied, so a number is
  * never given twice, whatever page or process has ended since: whole blocks are written down before their first use.
  */
-export interface AuthoritativeRequestIds {
+interface AuthoritativeRequestIds {
   /** Fails rather than risk a number that was given before. */
   allocate(domain: AuthoritativeCommandDomain, applied: AppliedRequestIds): number;
   /** Later numbers of this domain are higher. */

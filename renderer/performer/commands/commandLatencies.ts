@@ -5,16 +5,16 @@ const LATENCY_TRACKED_DOMAINS = ['controls', 'camera'] as const;
 type TrackedDomain = (typeof LATENCY_TRACKED_DOMAINS)[number];
 
 /** When the newest command of a domain was wanted, sent, applied and seen, by the wall clock. */
-export interface CommandLatency {
+interface CommandLatency {
   readonly requestId: number;
   readonly createdAtMs: number;
   readonly sentAtMs: number | null;
   readonly appliedAtMs: number | null;
   readonly renderedAtMs: number | null;
 }
-export type CommandLatencies = Readonly<Record<TrackedDomain, CommandLatency | null>>;
+type CommandLatencies = Readonly<Record<TrackedDomain, CommandLatency | null>>;
 
-export interface CommandLatencyRecorder {
+interface CommandLatencyRecorder {
   created(domain: string, requestId: number): void;
   sent(domain: string, requestId: number): void;
   applied(ids: AppliedRequestIds): void;

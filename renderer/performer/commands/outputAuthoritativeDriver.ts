@@ -25,7 +25,7 @@ import {
   type StageTelemetryReport,
 } from '#shared';
 
-export const STAGE_SYNC_DRIVER_KINDS = Object.freeze({
+const STAGE_SYNC_DRIVER_KINDS = Object.freeze({
   none: 'none',
   outputAuthoritative: 'output-authoritative',
 } as const);
@@ -39,7 +39,7 @@ export const BOOTSTRAP_REPLAY_SOURCES = Object.freeze({
 } as const);
 export type BootstrapReplaySource = (typeof BOOTSTRAP_REPLAY_SOURCES)[keyof typeof BOOTSTRAP_REPLAY_SOURCES];
 
-export interface OutputAuthoritativeDriverDiagnostics {
+interface OutputAuthoritativeDriverDiagnostics {
   /** A transport is attached; whether it has a port is its own business. */
   readonly connected: boolean;
   readonly bootstrapCacheRefreshCount: number;
@@ -51,13 +51,13 @@ export interface OutputAuthoritativeDriverDiagnostics {
 }
 
 /** Whether this window can tell what the data export asks for. */
-export interface StructureExportRegistration {
+interface StructureExportRegistration {
   readonly available: boolean;
   readonly runtimeGeneration: number;
 }
 
 /** What receives the stage's feature models; it says which of them it took. */
-export interface AcousticModelReceiver {
+interface AcousticModelReceiver {
   bind(subscription: AcousticModelSubscription | null): void;
   accept(message: AcousticStreamMessage): boolean;
 }

@@ -3,7 +3,7 @@ import type { BootstrapEntry } from '../bootstrap/bootstrapEntry';
 import type { OutputAuthoritativeDriver } from '../commands/outputAuthoritativeDriver';
 
 /** Holds this window's line to the stage, and sees that whoever is at its other end has the show. */
-export interface BootstrapDelivery {
+interface BootstrapDelivery {
   open(): void;
   /** Sends the show when somebody needs it, and otherwise keeps it ready for who comes next. */
   deliver(isReady: boolean, authorityMode: OutputAuthorityMode): void;

@@ -3,11 +3,11 @@ import { readLiveInputSettings } from '#shared';
 import type { OutputQuality } from '../bootstrap/outputQuality';
 import type { AuthoritativeCommandBus } from '../commands/authoritativeCommandBus';
 
-export const CONTROLS_STRUCTURAL_SYNC_COMMAND = 'controls:structural-sync';
-export const CONTROLS_LIVE_SYNC_COMMAND = 'controls:live-sync';
+const CONTROLS_STRUCTURAL_SYNC_COMMAND = 'controls:structural-sync';
+const CONTROLS_LIVE_SYNC_COMMAND = 'controls:live-sync';
 
 /** Controls that rebuild a picture's passes. */
-export const STRUCTURAL_CONTROL_KEYS: readonly string[] = Object.freeze([
+const STRUCTURAL_CONTROL_KEYS: readonly string[] = Object.freeze([
   'visualizationMethod',
   'renderQualityPreset',
   'customTargetFps',
@@ -31,7 +31,7 @@ export function touchesStructuralControls(delta: Controls | null): boolean {
 }
 
 /** A rebuild that waits to be sent is never lost to a live change. */
-export function classifyControlsSyncCommand({
+function classifyControlsSyncCommand({
   currentQueuedType,
   controlDelta,
 }: {

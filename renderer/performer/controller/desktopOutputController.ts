@@ -71,7 +71,7 @@ export interface DesktopOutputController extends ExternalStore<DesktopOutputSnap
   start(): () => void;
 }
 
-export interface DesktopOutputControllerOptions {
+interface DesktopOutputControllerOptions {
   readonly controlsStore: ControlsStore;
   readonly cameraIntentStore: CameraIntentStore;
   readonly previewCanvasId?: string | null;

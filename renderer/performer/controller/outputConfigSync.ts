@@ -24,7 +24,7 @@ export interface OutputSettings {
   readonly structureExport: StructureExportConfig | null;
 }
 
-export function buildOutputConfigSyncPayload({
+function buildOutputConfigSyncPayload({
   outputStatus = null,
   resolutionPreset,
   ...quality

@@ -5,7 +5,7 @@ import { type DecoratedOutputStatus, mergeDecoratedOutputStatus } from '../statu
 import type { FollowOutput } from './outputState';
 
 /** Tells the page's displays and the main process how the output fares, and no more often than they can use it. */
-export interface OutputDiagnosticsPublisher {
+interface OutputDiagnosticsPublisher {
   takeStatus(status: OutputStatus | null): void;
   /** Of several in one turn, the main process gets the newest. */
   pushRendererDiagnostics(snapshot: object): void;

@@ -73,7 +73,7 @@ export interface OutputControllerState {
 }
 
 /** The output's settings, as the operator last chose them. */
-export interface SelectedOutputConfig extends OutputQuality {
+interface SelectedOutputConfig extends OutputQuality {
   readonly resolutionPreset: OutputResolutionPresetKey;
   readonly structureExport: StructureExportConfig;
 }

@@ -2,7 +2,7 @@ import { buildOutputStatusSignature, type OutputStatus } from '#shared';
 import type { StatusMirrorDiagnostics } from '../status/outputStatusProjection';
 
 /** Takes every status that comes, and tells only of those that say something new. */
-export interface OutputStatusMirror {
+interface OutputStatusMirror {
   receive(status: OutputStatus | null): void;
   /** The newest one, news or not. */
   readLatest(): OutputStatus | null;

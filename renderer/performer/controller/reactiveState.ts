@@ -1,5 +1,5 @@
 /** A record whose changes set things going. What they set going may change it again; everybody else hears once. */
-export interface ReactiveState<State extends object> {
+interface ReactiveState<State extends object> {
   read(): State;
   change(fields: Partial<State>): void;
   subscribe(listener: () => void): () => void;

@@ -85,7 +85,7 @@ function hasStageFailed(status: MaybeStatus): boolean {
 const isRecoverableLiveError = (status: MaybeStatus) =>
   status?.canonicalLive?.phase === 'error' && status.error?.domain !== 'bootstrap';
 
-export function resolveAuthoritativeOutputPhase({
+function resolveAuthoritativeOutputPhase({
   performerActive,
   stageSyncEnabled,
   authoritativeSessionHealth: health,
@@ -102,7 +102,7 @@ export function resolveAuthoritativeOutputPhase({
   return health === 'booting' || status?.phase === 'bootstrapping' ? 'booting' : 'ready';
 }
 
-export function resolveAuthoritativeLivePhase({
+function resolveAuthoritativeLivePhase({
   outputPhase,
   authoritativeStageStatus: status = null,
   pendingLiveInputToggleRequest: toggle = null,
@@ -126,7 +126,7 @@ const findShownSelection = (
   requested: RequestedLiveSelection | null,
 ) => (livePhase === 'live' || livePhase === 'stopping' ? live?.settledSelection : null) ?? requested;
 
-export function resolveAuthoritativeUiRuntimeStatus({
+function resolveAuthoritativeUiRuntimeStatus({
   livePhase,
   authoritativeStageStatus = null,
   requestedLiveInputSelection = null,

@@ -73,7 +73,7 @@ function resolveDisplayedRuntimeStatus(
   return { ...status, active: false, phase: hasError ? 'error' : phase };
 }
 
-export function buildAuthoritativeSourceSession({
+function buildAuthoritativeSourceSession({
   baseSourceSession,
   displayLiveInputActive,
   displayRuntimeStatus,

@@ -17,7 +17,7 @@ import {
 import { resolvePreviewMaxPixelRatio, usePreviewViewport } from './previewViewport';
 import { usePreviewControls } from './usePreviewControls';
 
-export type PreviewFailureReporter = (
+type PreviewFailureReporter = (
   error: unknown,
   context: Omit<PreviewFailureReport, 'error' | 'info'> & {
     readonly surface: 'operator-preview';

@@ -14,7 +14,7 @@ export interface PreviewCompletion {
   readonly lastRenderedObservation: FrameReceipt['renderedObservation'];
 }
 
-export interface PreviewCompletionTracker {
+interface PreviewCompletionTracker {
   activate(): void;
   revoke(): void;
   /** Whether the frame counts: each does once, and only while its preview lives. */

@@ -1,5 +1,5 @@
 /** How a local preview has come through the failures of its renderer. */
-export interface PreviewFailureState {
+interface PreviewFailureState {
   /** Counts its renderers: each gets a canvas of its own. */
   readonly generation: number;
   readonly phase: 'active' | 'retrying' | 'failed';
@@ -22,7 +22,7 @@ export const INITIAL_PREVIEW_FAILURE: PreviewFailureState = Object.freeze({
   report: null,
 });
 
-export type PreviewFailureAction =
+type PreviewFailureAction =
   | { readonly type: 'ready'; readonly generation: number }
   | {
       readonly type: 'failure';

@@ -3,7 +3,7 @@ import { clamp } from '#engine';
 import { useDistinctState } from '../../page/useDistinctState';
 
 /** How large a local preview is drawn, in the page's pixels. */
-export interface PreviewViewport {
+interface PreviewViewport {
   readonly viewportWidth: number;
   readonly viewportHeight: number;
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-export function formatOnAirClock(elapsedMs: number): string {
+function formatOnAirClock(elapsedMs: number): string {
   const seconds = Math.max(0, Math.floor(elapsedMs / 1000));
   const parts = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60), seconds % 60];
   return parts.map((part) => String(part).padStart(2, '0')).join(':');

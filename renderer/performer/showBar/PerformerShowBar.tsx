@@ -26,7 +26,7 @@ import { usePerformerInput } from './usePerformerInput';
 import { useWakeLock } from './useWakeLock';
 import './showBar.css';
 
-export const SHOW_BAR_SHEETS = Object.freeze({
+const SHOW_BAR_SHEETS = Object.freeze({
   input: 'input',
   output: 'output',
   control: 'control',
@@ -34,7 +34,7 @@ export const SHOW_BAR_SHEETS = Object.freeze({
 type ShowBarSheet = keyof typeof SHOW_BAR_SHEETS;
 
 /** How long a first press on "Stop" waits for the second. */
-export const END_SHOW_ARM_TIMEOUT_MS = 3000;
+const END_SHOW_ARM_TIMEOUT_MS = 3000;
 
 const LIVE_LABELS: Readonly<Record<OnAirPhase, string>> = {
   standby: 'Go live',
@@ -46,7 +46,7 @@ const LIVE_LABELS: Readonly<Record<OnAirPhase, string>> = {
 };
 
 /** Only a quiet show may do with less of the bar. */
-export function shouldCollapseShowBar({
+function shouldCollapseShowBar({
   onAirPhase,
   notice,
   openSheet,

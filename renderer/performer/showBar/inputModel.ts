@@ -10,7 +10,7 @@ import { resolveLiveSourceLabel } from '../../operator/sources/liveSource';
 import type { SourceOption, SourceSections } from '../../operator/sources/sourceSections';
 
 /** How near the show is to the audience. */
-export const ON_AIR_PHASES = Object.freeze({
+const ON_AIR_PHASES = Object.freeze({
   standby: 'standby',
   preparing: 'preparing',
   starting: 'starting',
@@ -20,7 +20,7 @@ export const ON_AIR_PHASES = Object.freeze({
 } as const);
 export type OnAirPhase = (typeof ON_AIR_PHASES)[keyof typeof ON_AIR_PHASES];
 
-export type InputSlotGlyph = 'none' | 'ready' | 'running' | 'starting' | 'attention' | 'error';
+type InputSlotGlyph = 'none' | 'ready' | 'running' | 'starting' | 'attention' | 'error';
 
 /** A source that may be shown and yet not be taken now. */
 export interface ShowSourceOption extends SourceOption {

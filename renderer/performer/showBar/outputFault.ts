@@ -18,10 +18,7 @@ const STARTUP_STALL_CLASSIFICATIONS: readonly (string | null)[] = [
 ];
 
 /** Why the output helper is gone, if it is; several places may say so. */
-export function findOutputHelperExitReason(
-  status: OutputStatus,
-  runtime: StageRuntimeStatus | null,
-): string | null {
+function findOutputHelperExitReason(status: OutputStatus, runtime: StageRuntimeStatus | null): string | null {
   const { previewState, authoritativeSession } = status as Readonly<Record<string, unknown>>;
   const reasons = [
     status.error,
@@ -34,7 +31,7 @@ export function findOutputHelperExitReason(
   return reasons.map(normalizeStatusText).find((reason) => reason?.includes('Output helper exited')) ?? null;
 }
 
-export function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
+function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
   const { authorityMode } = status as { authorityMode?: unknown };
   const structureExport = readRecord(status.structureExport);
   return (

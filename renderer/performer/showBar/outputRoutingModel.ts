@@ -12,7 +12,7 @@ import {
 import type { DesktopOutputSnapshot } from '../controller/outputState';
 import { isOutputFaulted } from './outputFault';
 
-export type OutputPositionState = 'idle' | 'pending' | 'live' | 'stalled' | 'fault';
+type OutputPositionState = 'idle' | 'pending' | 'live' | 'stalled' | 'fault';
 type Destination = Exclude<ProgramOutputDestination, 'off'>;
 
 /** One place that the program may go to, as its button shows it. */
@@ -149,7 +149,6 @@ export function describeOutputRouting(
     displayPicker: describeDisplayPicker(input, displayId),
   } as const;
 }
-export type OutputRoutingDescription = ReturnType<typeof describeOutputRouting>;
 
 /** How an output that has run is shown: a moment's pause is none, and one that comes back isn't starting. */
 export function describeRunningOutput(
@@ -180,7 +179,7 @@ export function describeOutputSlot({
   return { title: label, subtitle: resolutionLabel ? `${resolutionLabel} · ${status}` : status, lamp };
 }
 
-export interface ResolutionOption {
+interface ResolutionOption {
   readonly value: OutputResolutionPresetKey;
   readonly size: string;
   readonly summary: string;

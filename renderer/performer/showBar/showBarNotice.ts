@@ -3,7 +3,7 @@ import { describeInputError, type PerformerInputModel } from './inputModel';
 import type { OutputTrouble } from './outputFault';
 import type { OutputLamp } from './outputRoutingModel';
 
-export const SHOW_BAR_NOTICE_ACTIONS = Object.freeze({
+const SHOW_BAR_NOTICE_ACTIONS = Object.freeze({
   retryInput: 'retry-input',
   chooseInput: 'choose-input',
   chooseOutput: 'choose-output',

@@ -46,7 +46,7 @@ const PREVIEW_RECEIVER_FIELDS = {
 } as const;
 
 /** What a status says where it says nothing. */
-export interface OutputDiagnosticsDefaults {
+interface OutputDiagnosticsDefaults {
   readonly defaultAuthorityMode: string;
   readonly defaultStageSyncDriver: string;
   readonly defaultViewSurfaceKind: string;
@@ -61,7 +61,7 @@ const DEFAULTS: OutputDiagnosticsDefaults = {
 };
 
 /** A digest of the output status for displays and probes: every field is there, and none is malformed. */
-export function buildExternalOutputDiagnostics(
+function buildExternalOutputDiagnostics(
   status: OutputStatus | null | undefined,
   defaults: OutputDiagnosticsDefaults = DEFAULTS,
 ) {

@@ -10,7 +10,7 @@ import {
   readRecord,
 } from '#shared';
 
-export interface OutputDiagnosticsHudItem {
+interface OutputDiagnosticsHudItem {
   readonly label: string;
   readonly value: string | number;
 }

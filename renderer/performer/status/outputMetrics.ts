@@ -102,7 +102,7 @@ function isIdlePerformerModel(model: Fields): boolean {
 }
 
 /** The whole story of a show's live input in one record, for whoever has to find out what went wrong. */
-export function buildAuthoritativeLiveDebugSnapshot(metrics: OutputMetrics): Fields | null {
+function buildAuthoritativeLiveDebugSnapshot(metrics: OutputMetrics): Fields | null {
   const status = readRecord(metrics.authoritativeStageStatus);
   const telemetry = acceptConcreteAuthoritativeStatus(metrics.authoritativeStageTelemetry);
   const bootstrapDiagnostics = readRecord(metrics.authoritativeBootstrapDiagnostics);

@@ -18,13 +18,13 @@ import { resolveAuthoritativeSessionHealth } from './sessionHealth';
 import { mapStageTelemetryToHudMetrics } from './stageHudMetrics';
 
 /** Who draws what the main window shows of a show. A status names the ways of the real outputs beside these. */
-export const OUTPUT_RENDER_MODES = Object.freeze({
+const OUTPUT_RENDER_MODES = Object.freeze({
   localPresented: 'local-presented',
   previewPresented: 'preview-presented',
 } as const);
 
-export const VIEW_SURFACE_KINDS = Object.freeze({ localRender: 'local-render', preview: 'preview' } as const);
-export type ViewSurfaceKind = (typeof VIEW_SURFACE_KINDS)[keyof typeof VIEW_SURFACE_KINDS];
+const VIEW_SURFACE_KINDS = Object.freeze({ localRender: 'local-render', preview: 'preview' } as const);
+type ViewSurfaceKind = (typeof VIEW_SURFACE_KINDS)[keyof typeof VIEW_SURFACE_KINDS];
 
 /** Who leads the show, and from where. */
 export interface OutputRuntimeDescriptors {
@@ -34,7 +34,7 @@ export interface OutputRuntimeDescriptors {
   readonly runtimeAuthorityHost: RuntimeAuthorityHost;
 }
 
-export function buildOutputRuntimeDescriptors({
+function buildOutputRuntimeDescriptors({
   authorityMode = OUTPUT_AUTHORITY_MODES.localPresented,
   renderMode = OUTPUT_RENDER_MODES.localPresented,
   performerActive = false,
@@ -70,7 +70,7 @@ interface PreviewInput {
 }
 
 /** The operator's own preview of the show: it is drawn here, so it is there whenever it is wanted. */
-export function buildOperatorPreviewState({
+function buildOperatorPreviewState({
   performerActive = false,
   previewEnabled = true,
   operatorPreviewExternalFrameReady = false,
@@ -109,7 +109,7 @@ export function buildOperatorPreviewState({
     canvasId: previewCanvasId,
   } as const;
 }
-export type OperatorPreviewState = ReturnType<typeof buildOperatorPreviewState>;
+type OperatorPreviewState = ReturnType<typeof buildOperatorPreviewState>;
 
 /** What this window knows of the statuses it hears. */
 export interface StatusMirrorDiagnostics {
@@ -125,7 +125,7 @@ export type DecoratedOutputStatus = OutputStatus &
     readonly previewState: OperatorPreviewState;
   };
 
-export interface OutputStatusProjectionInput {
+interface OutputStatusProjectionInput {
   readonly appMode: AppMode;
   readonly previewCanvasId: string | null;
   readonly rendererEligible: boolean;
@@ -222,7 +222,7 @@ export function createOutputStatusProjection() {
   };
 }
 
-export function selectAuthoritativeOutputHudMetrics(status: OutputStatus | null) {
+function selectAuthoritativeOutputHudMetrics(status: OutputStatus | null) {
   if (!hasTransportOutput(status) && status?.externalHelperSessionRequested !== true) return null;
   return mapStageTelemetryToHudMetrics(readAuthoritativeStageRuntimeStatus(status));
 }

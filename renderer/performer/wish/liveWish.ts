@@ -25,7 +25,7 @@ export interface LiveWord {
 }
 
 /** What still has to be done until the stage does what is wished: a command, or something in this window. */
-export type LiveStep =
+type LiveStep =
   | 'live-input:start'
   | 'live-input:stop'
   | 'live-input:set-device'

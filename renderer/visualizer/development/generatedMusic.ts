@@ -13,7 +13,7 @@ const pitch = (halfTones: number) => 110 * 2 ** (halfTones / 12);
 const wave = (frequencyHz: number, seconds: number) => Math.sin(2 * Math.PI * frequencyHz * seconds);
 
 /** A piece with a pulse, held chords and a wandering voice: enough for a picture to have something to follow. */
-export function playNote(seconds: number, channel: number): number {
+function playNote(seconds: number, channel: number): number {
   const beat = Math.floor(seconds / BEAT_SECONDS);
   const sinceBeat = seconds % BEAT_SECONDS;
   const { root, chord } = BARS[Math.floor(beat / 4) % BARS.length]!;

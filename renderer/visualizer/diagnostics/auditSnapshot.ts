@@ -8,7 +8,7 @@ import { cloneRuntimeDiagnostics } from './performanceSnapshot';
 import type { RuntimeDiagnostics } from './runtimeDiagnostics';
 
 /** One frame with everything that is known about it, from the source to the canvas. */
-export interface AuditSnapshot extends RaymarchDebugSnapshot {
+interface AuditSnapshot extends RaymarchDebugSnapshot {
   readonly visualizationMethod: string;
   readonly renderer: unknown;
   readonly externalOutputDiagnostics: unknown;
@@ -25,7 +25,7 @@ export type AuditNotice =
 export type AuditNotifier = (notice: AuditNotice) => void;
 
 /** The applied controls as tests read them. */
-export interface ControlStateSnapshot extends Omit<AppliedControls, 'visualization'> {
+interface ControlStateSnapshot extends Omit<AppliedControls, 'visualization'> {
   readonly method: string;
   readonly audio?: unknown;
   readonly visualization: AppliedControls['visualization'];
@@ -52,7 +52,7 @@ interface AuditedFrame {
 
 type SnapshotDiagnostics = (diagnostics: RuntimeDiagnostics) => unknown;
 
-export function buildAuditSnapshot({
+function buildAuditSnapshot({
   runtime,
   runtimeState,
   status,

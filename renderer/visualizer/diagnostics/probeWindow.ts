@@ -2,7 +2,7 @@ import type { RenderProbeSample } from './renderProbeRecords';
 import { PLASMA_PROBE_METRICS, type PlasmaProbeMetric } from './renderProbeRecords';
 
 /** Statistics of one metric; all null but the counts when there was nothing to measure. */
-export interface ProbeSeriesSummary {
+interface ProbeSeriesSummary {
   readonly count: number;
   readonly mean: number | null;
   readonly variance: number | null;
@@ -15,7 +15,7 @@ export interface ProbeSeriesSummary {
   readonly spikeCount: number;
 }
 
-export type ProbeWindowClass = 'empty' | 'probe-unavailable' | 'plasma-transfer' | 'bloom-output' | 'stable';
+type ProbeWindowClass = 'empty' | 'probe-unavailable' | 'plasma-transfer' | 'bloom-output' | 'stable';
 
 /** What a recording says as a whole: how its frames were, and whether something flickered. */
 export interface ProbeWindowSummary {

@@ -1,5 +1,5 @@
 /** A stretch of the road from sound to light. */
-export type RenderQuantityLane =
+type RenderQuantityLane =
   | 'audio-source'
   | 'modal-field'
   | 'spectral-phase'
@@ -14,7 +14,7 @@ export type RenderQuantityLane =
  * One quantity on the road from sound to light: what it stands for, who makes it, and who may read it. What is
  * forbidden matters most: it keeps the picture a measurement of the sound.
  */
-export interface RenderQuantity {
+interface RenderQuantity {
   readonly quantity: string;
   readonly lane: RenderQuantityLane;
   /** Where it crosses into the GPU's material; "pipeline" where it doesn't. */

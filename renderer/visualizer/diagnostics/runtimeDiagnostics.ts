@@ -5,7 +5,7 @@ import { RENDER_PROBE_SCHEMA_VERSION, type RenderProbeSnapshot } from './renderP
 export const LONG_FRAME_MS = 34;
 
 /** The stages of one frame whose script time is measured, in the order in which they run. */
-export const FRAME_STAGES = [
+const FRAME_STAGES = [
   'readFeatureModelMs',
   'createRendererFeatureViewMs',
   'applyCachedControlSnapshotsMs',
@@ -26,7 +26,7 @@ export interface StageTiming {
 export type PerfBreakdown = Record<FrameStage, StageTiming>;
 
 /** Estimates the display's refresh period from the spacing of frame callbacks while the GPU is idle. */
-export interface DisplayCadenceState {
+interface DisplayCadenceState {
   lastTickAtMs: number | null;
   readonly samples: Float64Array;
   readonly scratch: Float64Array;
@@ -50,21 +50,21 @@ export interface FrameDrops {
   recentLongFramesMs: number[];
 }
 
-export interface VisibilityChange {
+interface VisibilityChange {
   state: string;
   atWallTimeMs: number;
 }
 
 export type RendererMode = 'webgpu' | 'webgl';
 
-export interface RendererModeChange {
+interface RendererModeChange {
   mode: RendererMode;
   atElapsedTimeSeconds: number;
   atWallTimeMs: number;
 }
 
 /** How the picture was doing at the moment a playback ended that should have gone on. */
-export interface PlaybackIssue {
+interface PlaybackIssue {
   reason: 'premature' | 'interrupted';
   playbackSessionId: number;
   atElapsedTimeSeconds: number;
@@ -255,7 +255,7 @@ export interface RuntimeDiagnostics {
 
 const CADENCE_SAMPLES = 64;
 
-export function createDisplayCadenceState(): DisplayCadenceState {
+function createDisplayCadenceState(): DisplayCadenceState {
   return {
     lastTickAtMs: null,
     samples: new Float64Array(CADENCE_SAMPLES),

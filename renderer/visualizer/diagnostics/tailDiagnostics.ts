@@ -1,14 +1,14 @@
 import type { ProbeRecorderDump, RenderProbeRecorder } from './renderProbeRecorder';
 
 /** What became of copying a recording to the clipboard. */
-export type CopiedProbeDump = ProbeRecorderDump &
+type CopiedProbeDump = ProbeRecorderDump &
   (
     | { readonly copied: true }
     | { readonly copied: false; readonly copyError: { readonly name: string; readonly message: string } }
   );
 
 /** Drives the render probe from the browser's console and from the developer probe, in every build. */
-export interface TailDiagnostics {
+interface TailDiagnostics {
   start(): ProbeRecorderDump;
   stop(): ProbeRecorderDump;
   reset(): ProbeRecorderDump;

@@ -13,7 +13,7 @@ import type { FieldSourceSnapshot, FieldUploadResult } from './fieldSourceRecord
 import type { ApertureRequest } from './fieldSynthesis';
 
 /** The one owner of the sound field on the GPU. It follows the observations it is given, never back in time. */
-export interface BroadbandFieldSource {
+interface BroadbandFieldSource {
   hasBasis(basis: AudioFeatureBasis): boolean;
   /** Gets ready for a basis before anything sounds; false when it was ready already. */
   ensureBasis(basis: AudioFeatureBasis): boolean;

@@ -23,7 +23,7 @@ interface ProjectionTerm {
   readonly amplitude: number;
 }
 
-export function validateBroadbandReflection(families: readonly BasisFamily[], boundaryMode: BoundaryMode) {
+function validateBroadbandReflection(families: readonly BasisFamily[], boundaryMode: BoundaryMode) {
   if (boundaryMode !== 'neumann' && boundaryMode !== 'dirichlet') {
     throw new RangeError('unsupported broadband boundary');
   }

@@ -46,7 +46,7 @@ export interface CymaticFieldCache extends ObserverPresentation {
   dispose(): void;
 }
 
-export interface CymaticFieldCacheOptions {
+interface CymaticFieldCacheOptions {
   /** The cavity's radius in world units. */
   readonly radius: Node<'float'>;
   readonly evaluateAperture: (request: ApertureRequest) => void;

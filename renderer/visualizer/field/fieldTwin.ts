@@ -119,7 +119,7 @@ export function seeObservation(
 }
 
 /** What every two shells share: power and the four phase moments of pressure, then of velocity. */
-export type SharedPower = (
+type SharedPower = (
   a: number,
   b: number,
 ) => {

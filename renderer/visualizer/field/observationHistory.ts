@@ -1,7 +1,7 @@
 import type { AudioFeatureObservationPacket, PacketRevisions } from '#engine';
 
 /** The one run of one source whose observations may be shown in succession. */
-export type ObservationGeneration = Pick<
+type ObservationGeneration = Pick<
   PacketRevisions,
   'sourceGeneration' | 'timelineRevision' | 'processingRevision'
 >;

@@ -28,7 +28,7 @@ export function normalizeObserverDirection(
 const signOf = (value: Node<'float'>) => step(0, value).mul(2).sub(1);
 
 /** The second moment holds the doubled angle: this is the half of it that lies on the side of `prior`. */
-export function resolveSecondMomentAxis(moment: Node<'vec2'>, prior: Node<'vec2'>): Node<'vec2'> {
+function resolveSecondMomentAxis(moment: Node<'vec2'>, prior: Node<'vec2'>): Node<'vec2'> {
   const size = length(moment).toVar();
   const doubled = clamp(moment.x.div(max(size, EPSILON)), -1, 1).toVar();
   const cosine = doubled.add(1).div(2).max(0).sqrt();

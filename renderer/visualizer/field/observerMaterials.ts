@@ -48,7 +48,7 @@ export function createObserverUniforms(radius: Node<'float'>) {
     historyRadius: uniform(0),
   };
 }
-export type ObserverUniforms = ReturnType<typeof createObserverUniforms>;
+type ObserverUniforms = ReturnType<typeof createObserverUniforms>;
 
 /** 1 for what is above 0, else 0. */
 const isPositive = (value: Node<'float'>) => float(1).sub(step(value, 0));

@@ -5,7 +5,7 @@ import type { ObserverPresentation } from './observerSampler';
 type Triple = readonly [number, number, number];
 
 /** The observer at one point of the cavity, as the ray march sees it. */
-export interface ObserverPoint {
+interface ObserverPoint {
   readonly signedDistanceWorld: number;
   readonly surfaceNormal: Triple;
   readonly surfaceSupport: number;

@@ -27,7 +27,7 @@ import type { ObserverPresentation } from './observerSampler';
 import { evaluateSpectralPalette } from './spectralPalette';
 
 /** The observer as the ray march reads it, made anew for each shown frame that has news. */
-export interface ObserverPresentationCache extends ObserverPresentation {
+interface ObserverPresentationCache extends ObserverPresentation {
   /** Before anything else: how precisely this renderer's textures are best kept. */
   setType(type: ObserverTextureType): void;
   /** What no ray through the shape reads may stay as it was. */

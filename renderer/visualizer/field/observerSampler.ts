@@ -14,13 +14,13 @@ export interface ObserverPresentation {
 }
 
 /** Where in the textures a point of the cavity is found, and on which side of each centre plane it lies. */
-export interface ObserverFootprint {
+interface ObserverFootprint {
   readonly coordinate: Node<'vec3'>;
   readonly side: Node<'vec3'>;
 }
 
 /** The surface as one point of a ray sees it. What a shader doesn't use of it costs nothing. */
-export interface ObserverGeometrySample {
+interface ObserverGeometrySample {
   readonly footprint: ObserverFootprint;
   readonly signedDistanceWorld: Node<'float'>;
   /** Not renormalised: shorter than 1 where neighbouring voxels disagree, 0 where there is no surface. */
@@ -31,7 +31,7 @@ export interface ObserverGeometrySample {
 }
 
 /** What light the surface gives at one point. What a shader doesn't use of it costs nothing. */
-export interface ObserverOpticalState {
+interface ObserverOpticalState {
   /** `localSurfaceSupport` × `localSpectralChromaticity`, as it is stored: the cheapest of all. */
   readonly supportedChromaticity: Node<'vec3'>;
   readonly localSpectralChromaticity: Node<'vec3'>;
@@ -41,7 +41,7 @@ export interface ObserverOpticalState {
 }
 
 /** A view ray in the volume mesh's local units. */
-export interface ObserverRay {
+interface ObserverRay {
   readonly rayOriginLocal: Node<'vec3'>;
   readonly unitRayDirLocal: Node<'vec3'>;
   /** 1 / cavity radius. */

@@ -180,7 +180,7 @@ function readBetween(read: (voxel: Vec3) => ObserverStateValues, place: Vec3): O
   return sum as unknown as ObserverStateValues;
 }
 
-export interface StepValues {
+interface StepValues {
   readonly previousField: ResolvedValues;
   readonly currentField: ResolvedValues;
   readonly previousFieldMix: number;

@@ -77,7 +77,7 @@ export function resolveField(field: ApertureField, radius: Node<'float'>): Resol
 }
 
 /** The resolved field as surface, light and colour. */
-export interface DecodedField {
+interface DecodedField {
   readonly geometryValidity: Node<'float'>;
   readonly signedDistanceWorld: Node<'float'>;
   readonly surfaceNormal: Node<'vec3'>;

@@ -1,5 +1,5 @@
 /** The pitch that the circle begins with. */
-export const SPECTRAL_PHASE_REFERENCE_HZ = 440;
+const SPECTRAL_PHASE_REFERENCE_HZ = 440;
 
 /** Where a frequency lies within its octave, 0 … 1; 0 for what is no frequency. */
 export function spectralOctavePhase(frequencyHz: number, { phase = 0 } = {}): number {

@@ -8,7 +8,7 @@ import {
 } from './responseGains';
 
 /** A shell's windowed bins that steep bins reach, counted from bin 1, and where their values are kept. */
-export interface SteepRun {
+interface SteepRun {
   readonly firstBin: number;
   readonly binCount: number;
   readonly place: number;

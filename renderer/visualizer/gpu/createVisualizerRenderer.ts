@@ -24,7 +24,7 @@ export type VisualizerRendererOptions = {
 };
 
 /** Chromium on Windows ignores the wish, and warns about it. */
-export function shouldRequestHighPerformanceAdapter(client: ClientNavigator = navigator): boolean {
+function shouldRequestHighPerformanceAdapter(client: ClientNavigator = navigator): boolean {
   return !(detectClientPlatform(client) === 'windows' && detectBrowserFamily(client) === 'chromium');
 }
 

@@ -32,7 +32,7 @@ export interface GpuKernel {
   dispose(): void;
 }
 
-export interface GpuKernelOptions {
+interface GpuKernelOptions {
   readonly name: string;
   /**
    * How often the shader runs on WebGPU, where one run may store several entries and share what it reads for
@@ -42,7 +42,7 @@ export interface GpuKernelOptions {
   compute(invocation: Node<'int'>, store: StoreEntry): void;
 }
 
-export interface KernelTableOptions {
+interface KernelTableOptions {
   readonly length: number;
   readonly planes: number;
   readonly useWebGL: boolean;

@@ -24,7 +24,7 @@ export interface GpuTable {
 }
 
 /** A table that the page fills. */
-export interface UploadTable extends GpuTable {
+interface UploadTable extends GpuTable {
   /** Four numbers to an entry; call `upload` after changing them. */
   readonly data: Float32Array;
   upload(): void;

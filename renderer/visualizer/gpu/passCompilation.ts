@@ -1,7 +1,7 @@
 import type { Camera, MRTNode, Object3D, RenderTarget, Scene } from 'three/webgpu';
 
 /** What is drawn, from where and into what: enough to compile its shaders before it is drawn. */
-export interface RenderPass {
+interface RenderPass {
   readonly scene: Scene;
   readonly camera: Camera;
   /** The part of the scene to compile; all of it when absent. */

@@ -14,7 +14,7 @@ export class WebGPURendererInitError extends Error {
   }
 }
 
-export class WebGPURendererRuntimeLossError extends Error {
+class WebGPURendererRuntimeLossError extends Error {
   override readonly name = 'WebGPURendererRuntimeLossError';
   constructor(loss: GpuErrorRecord, cause: unknown) {
     super(`WebGPU renderer runtime lost: ${loss.message}`, cause ? { cause } : undefined);
@@ -24,10 +24,10 @@ export class WebGPURendererRuntimeLossError extends Error {
 export type RuntimeFailureListener = (error: WebGPURendererRuntimeLossError, loss: GpuErrorRecord) => void;
 
 /** Tells once, and only while it lives, that a renderer can't go on. */
-export type RuntimeLossReporter = (loss: GpuErrorRecord, cause: unknown) => void;
+type RuntimeLossReporter = (loss: GpuErrorRecord, cause: unknown) => void;
 
 /** Messages of rejected error scopes that mean the device is gone. */
-export const POP_ERROR_SCOPE_LOSS_PATTERNS: readonly string[] = Object.freeze([
+const POP_ERROR_SCOPE_LOSS_PATTERNS: readonly string[] = Object.freeze([
   'instance dropped in poperrorscope',
   'device lost during poperrorscope',
   'valid external instance reference no longer exists',

@@ -24,7 +24,7 @@ export type RendererInfo = {
   readonly gpuErrors: readonly GpuErrorRecord[];
 };
 
-export const GPU_ERROR_HISTORY_LIMIT = 8;
+const GPU_ERROR_HISTORY_LIMIT = 8;
 export const RENDERER_INFO_CHANGE_EVENT = '__tessel-renderer-info-change';
 
 const DEFAULT_GPU_ERROR_MESSAGE = 'Unknown GPU error';
@@ -76,7 +76,7 @@ export function readRendererBackend(renderer: WebGPURenderer | { isWebGLRenderer
   return 'isWebGLRenderer' in renderer || isWebGlBackend(renderer) ? 'webgl2' : 'webgpu';
 }
 
-export function publishRendererInfo(info: RendererInfo): void {
+function publishRendererInfo(info: RendererInfo): void {
   const globals = readGlobals();
   if (!globals) return;
   globals.__tesselRendererInfo = info;

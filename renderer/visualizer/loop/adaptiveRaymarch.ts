@@ -20,14 +20,14 @@ import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
 import { applyRaymarchStepBudget, type StepBudgetState } from '../runtime/stepBudget';
 import { advanceLadder, feedLadderTiming, type LadderTuning, resetLadder } from './qualityLadder';
 
-export const ADAPTIVE_RAYMARCH_LADDER = [
+const ADAPTIVE_RAYMARCH_LADDER = [
   16, 20, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 176, 192,
 ] as const;
 
 const DEFAULT_STEP_BUDGET = 64;
 const DEFAULT_STARTUP_STEPS = 32;
 
-export function resolveAdaptiveTuning(requestedFps: number): LadderTuning & { readonly targetFps: number } {
+function resolveAdaptiveTuning(requestedFps: number): LadderTuning & { readonly targetFps: number } {
   const targetFps = normalizePerformanceTargetFps(requestedFps);
   const targetFrameTimeMs = 1000 / targetFps;
   const decisionFrameCount = clamp(Math.round(0.33 * targetFps), 8, 80);
@@ -50,7 +50,7 @@ export function buildRaymarchStepLadder(budget: number): number[] {
 }
 
 /** Whether the source is steady enough that fast frames mean a fast GPU, and not merely an empty picture. */
-export function resolveAdaptiveRecovery({
+function resolveAdaptiveRecovery({
   effectiveFrame,
   adaptiveRaymarch,
 }: {
@@ -208,7 +208,7 @@ export function updateAdaptiveRaymarch({
 }
 
 /** Rebuilds the ladder for a budget; its past decisions say nothing about the new rungs. */
-export function resetAdaptiveRaymarchLadder(
+function resetAdaptiveRaymarchLadder(
   controller: AdaptiveRaymarchState,
   budget: number,
   { startRung }: { startRung: number },

@@ -1,7 +1,7 @@
 import type { OutputCompositorFrame } from './frameReceipt';
 
 /** A finished frame that could not be handed to the output compositor. */
-export class OutputCompositorFrameError extends Error {
+class OutputCompositorFrameError extends Error {
   override readonly name = 'OutputCompositorFrameError';
 }
 

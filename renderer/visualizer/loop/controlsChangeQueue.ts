@@ -1,6 +1,6 @@
 import type { SurfaceControls } from '../runtime/controlApplication';
 
-export interface ControlsChange {
+interface ControlsChange {
   readonly type: 'controls.changed';
   readonly controls: SurfaceControls;
   readonly source: string | null;

@@ -14,19 +14,19 @@ import { recordStageTiming, timeStage } from './stageTiming';
 export type FeatureSourceStatus = Partial<AudioFeatureRuntimeStatus>;
 
 /** Why the newest model may be drawn, or why not. */
-export type FrameSemanticSource =
+type FrameSemanticSource =
   | 'feature-model'
   | 'invalid-feature-model'
   | 'feature-model-unavailable'
   | 'source-authority-revoked'
   | 'stale-source-model-rejected';
 
-export interface FeatureAdmission {
+interface FeatureAdmission {
   readonly featureFrame: RendererFeatureFrame | null;
   readonly source: FrameSemanticSource;
 }
 
-export interface FeatureView {
+interface FeatureView {
   readonly featureFrame: RendererFeatureFrame | null;
   readonly effectiveFrame: RendererFeatureFrame | null;
 }
@@ -38,7 +38,7 @@ type ViewDiagnostics = Pick<RuntimeDiagnostics, 'engine' | 'modalFreshness' | 'p
 const UNAVAILABLE = (source: FrameSemanticSource): FeatureAdmission => ({ featureFrame: null, source });
 
 /** Decides whether a model still belongs to what its source is doing now. */
-export function admitRendererFeatureModel({
+function admitRendererFeatureModel({
   model,
   status,
   createFeatureView = createRendererFeatureFrame,
@@ -92,7 +92,7 @@ function recordSemanticSource({ modalFreshness }: ViewDiagnostics, source: Frame
   modalFreshness.frameSemanticReused = false;
 }
 
-export function resolveRendererFeatureView(
+function resolveRendererFeatureView(
   {
     featureRuntime,
     runtimeDiagnostics,

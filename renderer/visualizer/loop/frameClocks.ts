@@ -21,7 +21,7 @@ export interface ExternalFrameState {
   readonly sceneSnapshot?: SceneMotionSnapshot | null;
 }
 
-export type FrameIdentity = string | number;
+type FrameIdentity = string | number;
 
 /** By what time a frame moves the picture on, and whether it does at all. */
 export interface ClockReading {

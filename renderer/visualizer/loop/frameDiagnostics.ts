@@ -12,14 +12,14 @@ export interface SurfaceSize {
 }
 
 /** As much of a renderer as the diagnostics describe. */
-export interface DescribedRenderer {
+interface DescribedRenderer {
   readonly backend?: object | null;
   readonly domElement?: { readonly width: number; readonly height: number } | null;
   getPixelRatio(): number;
 }
 
 /** The memories of a loop that outlive its instrument. */
-export interface FrameDiagnosticsRefs {
+interface FrameDiagnosticsRefs {
   readonly runtimeDiagnosticsRef: { current: RuntimeDiagnostics };
   readonly lastAudioIssueSignatureRef: { current: string | null };
 }
@@ -27,7 +27,7 @@ export interface FrameDiagnosticsRefs {
 export const readRendererMode = ({ backend }: Pick<DescribedRenderer, 'backend'>): RendererMode =>
   (backend as { isWebGLBackend?: boolean } | null)?.isWebGLBackend ? 'webgl' : 'webgpu';
 
-export function recordRenderSurface(
+function recordRenderSurface(
   diagnostics: Pick<RuntimeDiagnostics, 'renderSurface'>,
   {
     cssWidth,

@@ -9,7 +9,7 @@ export interface GpuCompletionSource {
   boundsSubmissions?: boolean;
 }
 
-export interface FrameProduction {
+interface FrameProduction {
   /** Draws the frame and submits it, before `produce` returns. */
   render: () => void;
   renderCanvas?: HTMLCanvasElement | OffscreenCanvas | null;
@@ -24,7 +24,7 @@ export interface FrameProduction {
  * Draws frames one at a time and reports each only when the GPU has finished it. Binding another renderer
  * fences off everything that the old one still has under way: its late frames reach nobody.
  */
-export interface FrameProducer {
+interface FrameProducer {
   bindRenderer(renderer: object | null, completion?: GpuCompletionSource): boolean;
   canProduce(): boolean;
   measuresGpuCompletion(): boolean;

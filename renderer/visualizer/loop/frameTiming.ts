@@ -13,7 +13,7 @@ const DROP_BINS = [
   [50, 'framesOver50Ms'],
 ] as const;
 
-export interface FrameCompletion {
+interface FrameCompletion {
   completedAtMs: number;
   /** When the frame's work began; left out where the GPU's completion can't be measured. */
   startedAtMs?: number | null;

@@ -4,7 +4,7 @@ import type { GpuCompletionSource } from './frameProducer';
 import { createWebGlFenceTracker, type FencingContext } from './webGlFenceTracker';
 
 /** What a renderer's backend may offer to tell when the GPU is done. */
-export interface CompletingBackend {
+interface CompletingBackend {
   readonly isWebGPUBackend?: boolean;
   readonly isWebGLBackend?: boolean;
   readonly device?: { readonly queue?: { onSubmittedWorkDone?(): Promise<unknown> } } | null;

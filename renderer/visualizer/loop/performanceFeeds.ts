@@ -12,7 +12,7 @@ import { attributeFrameTime } from './stageTiming';
 const HUD_INTERVAL_MS = 150;
 const METRICS_INTERVAL_MS = 250;
 
-export interface PerformanceHudState {
+interface PerformanceHudState {
   lastPublishedAtMs: number;
   wasPublishing: boolean;
 }
@@ -22,7 +22,7 @@ export const createPerformanceHudState = (): PerformanceHudState => ({
   wasPublishing: false,
 });
 
-export function buildPerformanceHudSnapshot(diagnostics: RuntimeDiagnostics): PerformanceHudSnapshot {
+function buildPerformanceHudSnapshot(diagnostics: RuntimeDiagnostics): PerformanceHudSnapshot {
   const { render, postProcess, smoothedFrameTimeMs } = diagnostics;
   const hasDrawn = smoothedFrameTimeMs > 0;
   const { recentLongFramesMs: _recent, ...frameDrops } = diagnostics.frameDrops;

@@ -5,7 +5,7 @@ import type { RaymarchRuntimeState } from '../runtime/raymarchRuntimeState';
 /** Temporal anti-aliasing goes on refining a still picture for as many frames as its jitter has places. */
 const TEMPORAL_SETTLING_FRAMES = 32;
 
-export interface PictureSources {
+interface PictureSources {
   readonly runtimeState: RaymarchRuntimeState;
   readonly camera: Camera;
   readonly postNodes: PostNodes | null;

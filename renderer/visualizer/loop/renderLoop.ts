@@ -21,7 +21,7 @@ import { UI_INTERACTION_EVENT, UI_INTERACTION_HOLD_MS, type UiInteraction } from
 export const RESET_PERF_METRICS_EVENT = '__tessel-reset-perf-metrics';
 
 /** The receivers of a surface's news, which must hear that it is over. */
-export type SurfaceCallbacks = Pick<
+type SurfaceCallbacks = Pick<
   RenderLoopProps,
   'onPerformanceHudSnapshotChange' | 'onAuditSnapshotChange' | 'setLiveInputRuntimeStatus'
 >;
@@ -30,7 +30,7 @@ export type SurfaceCallbacks = Pick<
  * Drives one render surface: draws a frame whenever the sound, the camera or the controls have moved the picture
  * on, and tells the page what was drawn and how fast. It lives as long as the scene component that mounts it.
  */
-export interface RenderLoop {
+interface RenderLoop {
   frame(input: FrameInput): void;
   setProps(props: RenderLoopProps): void;
   requestPresentation(): void;

@@ -31,7 +31,7 @@ export interface CameraRenderSignal {
 }
 
 /** Nothing sounds: the frame shows the idle logo, or nothing. */
-export interface IdleFeatureFrame {
+interface IdleFeatureFrame {
   readonly fieldState: 'idle';
 }
 

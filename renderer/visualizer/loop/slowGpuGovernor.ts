@@ -85,7 +85,7 @@ const BACKLOG_FRAMES = 12;
  */
 const RELEASE_FRAMES = { least: 240, most: 15_000 };
 
-export interface SlowGpuFrame {
+interface SlowGpuFrame {
   readonly diagnostics: RuntimeDiagnostics;
   readonly isSoftwareRenderer: boolean;
   /** How much sound was waiting to be baked when the frame began. */
@@ -102,7 +102,7 @@ export interface SlowGpuFrame {
  * overtaken by the newest, and the frame is drawn with less until 24 a second are reached. A GPU that keeps up
  * never notices it.
  */
-export interface SlowGpuGovernor {
+interface SlowGpuGovernor {
   /** Null while nothing is governed. */
   readonly rung: SlowGpuRung | null;
   readonly reason: SlowGpuDiagnostics['reason'];

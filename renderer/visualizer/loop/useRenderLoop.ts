@@ -9,13 +9,13 @@ import { createRenderLoop } from './renderLoop';
 import type { RenderLoopProps } from './renderLoopProps';
 import { useRaymarchInstrument } from './useRaymarchInstrument';
 
-export interface RenderLoopHookOptions extends RenderLoopProps {
+interface RenderLoopHookOptions extends RenderLoopProps {
   /** The idle logo; without it there is nothing to play yet. */
   readonly tesselGeometry: BufferGeometry | null;
   readonly setIsEngineReady: (ready: boolean) => void;
 }
 
-export function assertAudioFeatureAuthorityRole(role: unknown): void {
+function assertAudioFeatureAuthorityRole(role: unknown): void {
   const roles: readonly unknown[] = Object.values(AUDIO_FEATURE_AUTHORITY_ROLES);
   if (!roles.includes(role)) {
     throw new TypeError(`audioFeatureAuthorityRole must be one of: ${roles.join(', ')}`);

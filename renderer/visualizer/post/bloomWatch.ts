@@ -11,7 +11,7 @@ const BLOCK = 4;
  * Finds out whether anything in a picture is bright enough to bloom. Usually nothing is, and the many passes of a
  * bloom would draw pure black. The answer comes a frame or two later; until the first one, there is light.
  */
-export type BloomWatch = {
+type BloomWatch = {
   readonly seesLight: () => boolean;
   readonly look: (renderer: Renderer, width: number, height: number, bounds: Readonly<ScreenBounds>) => void;
   readonly dispose: () => void;

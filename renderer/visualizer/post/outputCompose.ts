@@ -62,7 +62,7 @@ export function composeLinearOutput({
 }
 
 /** Folds highlights below what a display can show, with hue and saturation kept. */
-export function applyDisplayShoulder(color: Node<'vec3'>): Node<'vec3'> {
+function applyDisplayShoulder(color: Node<'vec3'>): Node<'vec3'> {
   const { displayKneeStart, displayCeiling, displayShoulderSoftness, displayEpsilon, displayChannelCeiling } =
     DISPLAY_RADIANCE_DEFAULTS;
   const light = max(color, 0).toVar();

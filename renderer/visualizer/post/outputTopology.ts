@@ -15,7 +15,7 @@ export function buildOutputTopologyKey(parts: TopologyKeyParts): string {
   return `${parts.outputMode}:${parts.temporalHistoryEnabled ? 1 : 0}:${parts.smaaEnabled ? 1 : 0}`;
 }
 
-export function resolveTemporalHistoryEnabled(postNodes: PostNodes, requested?: boolean | null): boolean {
+function resolveTemporalHistoryEnabled(postNodes: PostNodes, requested?: boolean | null): boolean {
   if (!postNodes.traaNode) return false;
   return requested ?? postNodes.__tesselOutputTopologyTemporalEnabled;
 }

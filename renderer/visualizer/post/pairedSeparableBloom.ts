@@ -17,7 +17,7 @@ export const PAIRED_BLOOM_KERNEL_SIZES: readonly number[] = Object.freeze([6, 10
 const LEVEL_FACTORS = [1, 0.8, 0.6, 0.4, 0.2] as const;
 
 /** One read of a blur: between two texels, it returns both in the right proportion. */
-export type PairedTap = { readonly offset: number; readonly weight: number };
+type PairedTap = { readonly offset: number; readonly weight: number };
 
 export function createPairedTaps(kernelSize: number): readonly PairedTap[] {
   const sigma = kernelSize / 3;
@@ -61,7 +61,7 @@ function createPairedBlur(
 }
 
 /** Bloom as a stage of its own: what its source shines beyond the threshold, spread at five sizes. */
-export type PairedSeparableBloom = BloomPass & {
+type PairedSeparableBloom = BloomPass & {
   readonly texture: Texture;
   readonly render: (renderer: Renderer, width: number, height: number) => void;
 };

@@ -34,7 +34,7 @@ import { createTemporalPass } from './temporalPass';
 
 export type BuiltPipeline = { readonly pipeline: PostPipeline; readonly postNodes: PostNodes };
 
-export type PipelineOptions = {
+type PipelineOptions = {
   /** A resolved profile, or the wishes that make one. */
   renderProfile?: unknown;
   /** For pictures that are drawn once: nothing in them waits for what an earlier frame found out. */
@@ -48,7 +48,7 @@ type PipelinePlan = {
   readonly drawsStills: boolean;
 };
 
-export function readPipelineRenderProfile(profile: unknown): RenderQualityProfile {
+function readPipelineRenderProfile(profile: unknown): RenderQualityProfile {
   const record = isRecord(profile) ? profile : {};
   const resolved = Object.hasOwn(record, 'targetFps') ? normalizeRenderQualityProfile(record) : null;
   return resolved ?? resolveRenderQualityProfile(record);

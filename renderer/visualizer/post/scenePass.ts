@@ -41,9 +41,9 @@ const isIdleLogo = (meshes: readonly Mesh[]) =>
   meshes.length > 0 && meshes.every(({ userData }) => 'idleLogoLayer' in userData);
 
 /** A scene as it was drawn: each pixel by itself, with smooth edges, or in blocks of 2 × 2 that `readBlock` reads. */
-export type SceneGrain = 'pixels' | 'smooth' | 'blocks';
+type SceneGrain = 'pixels' | 'smooth' | 'blocks';
 
-export type DrawnScene = ScenePass & {
+type DrawnScene = ScenePass & {
   /** How far the light of each pixel moved since the last frame, where that is followed. */
   readonly velocity: Texture | null;
   /** Where `render` leaves its picture. The colours of blocks are those of a picture of half the size. */

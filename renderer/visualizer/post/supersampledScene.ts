@@ -10,7 +10,7 @@ const FINEST = 4;
 const MOST_SAMPLES = 600_000;
 
 /** Draws a small body with many samples a pixel, for lines that are thinner than a pixel and would break into dots. */
-export type SupersampledScene = PostStage & {
+type SupersampledScene = PostStage & {
   /** False when the body is too large for that, and nothing was drawn. */
   readonly render: (
     renderer: Renderer,

@@ -33,7 +33,7 @@ function halton(index: number, base: number): number {
  * the last ones saw, followed along the scene's motion. Where the old light doesn't fit among the new pixels around
  * it, it is pulled back to them, so nothing leaves a trail.
  */
-export type TemporalPass = PostStage & {
+type TemporalPass = PostStage & {
   /** Moves the camera's view by part of a pixel; to be undone with `settle` after the scene is drawn. */
   readonly jitter: (camera: Camera, width: number, height: number) => void;
   readonly settle: (camera: Camera) => void;

@@ -7,7 +7,7 @@ import { type BuiltPipeline, createWebGlFallbackPipeline, createWebGpuPostPipeli
 type Ref<T> = { current: T };
 
 /** One surface's post pipeline, built when a frame first needs it and again when the profile asks for other stages. */
-export type PostPipelineRefs = {
+type PostPipelineRefs = {
   readonly pipelineRef: Ref<PostPipeline | null>;
   readonly postNodesRef: Ref<PostNodes | null>;
   /** Always the latest profile given. */

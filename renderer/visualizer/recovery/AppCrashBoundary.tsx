@@ -2,7 +2,7 @@ import type { ErrorInfo, ReactNode } from 'react';
 import './appCrashBoundary.css';
 import { ErrorBoundary } from './ErrorBoundary';
 
-export interface CrashRecovery {
+interface CrashRecovery {
   readonly error: unknown;
   /** Renders the page's content again from scratch. */
   retry(): void;

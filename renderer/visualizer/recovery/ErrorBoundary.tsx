@@ -1,6 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 
-export interface ErrorBoundaryProps {
+interface ErrorBoundaryProps {
   readonly children?: ReactNode;
   /** What stands in place of the children after one of them failed; `retry` renders them again from scratch. */
   renderFallback(error: unknown, retry: () => void): ReactNode;

@@ -1,11 +1,11 @@
 export const RENDERER_BACKENDS = Object.freeze({ webgpu: 'webgpu', webgl2: 'webgl2' } as const);
 export type RendererBackend = keyof typeof RENDERER_BACKENDS;
 
-export type RendererLifecyclePhase = 'starting' | 'ready' | 'disposing' | 'failed';
+type RendererLifecyclePhase = 'starting' | 'ready' | 'disposing' | 'failed';
 export type RendererRecovery = 'awaiting-retry' | 'retrying';
 
 /** Two losses closer to each other than this mean that starting again by itself doesn't help. */
-export const RENDERER_LOSS_REPEAT_WINDOW_MS = 30_000;
+const RENDERER_LOSS_REPEAT_WINDOW_MS = 30_000;
 
 /** Which renderer a canvas has, which one it is to have, and what became of the last one that was lost. */
 export interface RendererLifecycleState {

@@ -41,7 +41,7 @@ export interface AdaptiveRaymarchState extends QualityLadderState {
 }
 
 /** What the ladder was last built for; any other value of these starts it afresh. */
-export interface AdaptiveInitializationInputs {
+interface AdaptiveInitializationInputs {
   requestedStepBudget: number;
   profileAllowsAdaptiveRaymarch: boolean;
   targetFps: number;

@@ -45,7 +45,7 @@ export interface SurfaceOutput {
   readonly renderProfileRef: { readonly current: Partial<RenderQualityProfile> | null | undefined };
 }
 
-export interface SharedControlSnapshot {
+interface SharedControlSnapshot {
   backgroundColor: string | undefined;
   performanceHudEnabled: boolean;
   renderQualityPreset: PerformanceProfile;
@@ -56,14 +56,14 @@ export interface SharedControlSnapshot {
   cameraLocked: boolean;
 }
 
-export interface OutputControlSnapshot {
+interface OutputControlSnapshot {
   bloomEnabled: boolean;
   outputMode: OutputMode;
   outputBackgroundColor: string;
   smaaEnabled: boolean;
 }
 
-export interface VisualizationControlSnapshot {
+interface VisualizationControlSnapshot {
   uniforms: {
     volumeColor: string;
     surfaceColor: string;
@@ -87,7 +87,7 @@ export interface VisualizationControlSnapshot {
   observer: { patternPersistenceSeconds: number };
 }
 
-export interface BloomControlSnapshot {
+interface BloomControlSnapshot {
   enabled: boolean;
   strength: number;
   radius: number;

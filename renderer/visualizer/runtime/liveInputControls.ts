@@ -10,7 +10,7 @@ import {
 import type { AudioSession } from '../../audio/session/audioSession';
 
 /** The controls that concern a live input, as the audio session takes them. */
-export interface LiveInputControls extends LiveInputCaptureSettings {
+interface LiveInputControls extends LiveInputCaptureSettings {
   readonly liveInputAnalysisClass: LiveInputAnalysisClass;
   readonly liveInputAcousticIntent: LiveInputAcousticIntent;
 }

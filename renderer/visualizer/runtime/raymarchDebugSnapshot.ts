@@ -2,10 +2,10 @@ import type { RendererFeatureFrame } from '#engine';
 import type { RaymarchDebugSnapshot } from './raymarchDebugRecords';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 
-export const RENDER_QUANTITY_LEDGER_VERSION = 'broadband-observer-quantity-v13';
+const RENDER_QUANTITY_LEDGER_VERSION = 'broadband-observer-quantity-v13';
 export const OPTICAL_FIELD_REPRESENTATION =
   'complete-broadband-moment-gorkov-field-fixed-scale-space-persistent-topology-u0-observer';
-export const SPECTRAL_PHASE_REPRESENTATION = 'observer-phase-cache-filtered-rgb-companion';
+const SPECTRAL_PHASE_REPRESENTATION = 'observer-phase-cache-filtered-rgb-companion';
 
 export function buildRaymarchDebugSnapshot(
   state: RaymarchRuntimeState,

@@ -32,7 +32,7 @@ import { applySceneSnapshot, type SceneMotionControls, updateSceneMotion } from 
 import type { SceneMotionSnapshot } from './sceneMotionState';
 import { resolveTemporalHistoryPolicy } from './temporalHistoryPolicy';
 
-export interface TickOutcome {
+interface TickOutcome {
   /** Nothing that sounds is on the screen any more. */
   readonly terminalVisualIdle: boolean;
   readonly resumedFromVisualIdle: boolean;
@@ -103,7 +103,7 @@ export interface RaymarchInstrument {
   dispose(): void;
 }
 
-export interface RaymarchInstrumentOptions {
+interface RaymarchInstrumentOptions {
   readonly geometry: BufferGeometry;
   readonly source: FeatureSource | null;
   readonly volumeShape?: VolumeShape;

@@ -27,7 +27,7 @@ import {
 } from './raymarchTick';
 import { createRestingState } from './restingState';
 
-export interface RaymarchSetup {
+interface RaymarchSetup {
   /** The idle logo's mesh; it stays the caller's. */
   readonly tesselGeometry: BufferGeometry;
   readonly parameters: {

@@ -21,7 +21,7 @@ import type { ObservationDiscontinuity, RaymarchDebugSnapshot } from './raymarch
 import type { IdleLogoMotionState, SceneMotionState } from './sceneMotionState';
 
 /** As much of the GPU's modal field as the runtime drives. */
-export interface RuntimeFieldSource {
+interface RuntimeFieldSource {
   ensureBasis(basis: AudioFeatureBasis): boolean;
   upload(frame: RendererFeatureFrame): FieldUploadResult;
   buildTables(): Promise<void>;
@@ -32,7 +32,7 @@ export interface RuntimeFieldSource {
 }
 
 /** As much of the observer as the runtime drives. */
-export interface RuntimeFieldCache {
+interface RuntimeFieldCache {
   compile(renderer: never): Promise<void>;
   bake(renderer: never, parameters: ObserverBakeParameters): ObserverBakeResult;
   updatePresentationCache(renderer: never): boolean;
@@ -41,7 +41,7 @@ export interface RuntimeFieldCache {
 }
 
 /** Observations that the GPU had no time for, so that a newer one stands for them. */
-export interface ObservationMerging {
+interface ObservationMerging {
   /** Set by the loop while the GPU can't keep up. */
   enabled: boolean;
   overtakenObservationCount: number;

@@ -15,7 +15,7 @@ import { buildRaymarchDebugSnapshot } from './raymarchDebugSnapshot';
 import type { RaymarchRuntimeState } from './raymarchRuntimeState';
 
 /** A frame without a sound that may be drawn, and what is known of its source. */
-export interface IdleFrame {
+interface IdleFrame {
   readonly fieldState: 'idle';
   readonly renderAuthority: false;
   readonly renderAuthorityRevoked: true;

@@ -44,7 +44,7 @@ interface Turning {
 }
 
 /** What scene motion turns, and what it reads of the runtime while it does. */
-export interface SceneMotionRuntime {
+interface SceneMotionRuntime {
   readonly cymaticRoot?: Turning | null;
   readonly volumeMesh?: Turning | null;
   readonly idleOverlay?: Turning | null;
@@ -67,7 +67,7 @@ const wrapAngle = (angle: number) => angle - 2 * Math.PI * Math.ceil((angle - Ma
 const snapToRest = (value: number) => (Math.abs(value) < AT_REST ? 0 : value);
 
 /** Lets the tilt swing back to upright, without swinging further out on the other side than it came from. */
-export function settleSceneAttitude(state: SceneMotionState, step: number): void {
+function settleSceneAttitude(state: SceneMotionState, step: number): void {
   const settle = (angle: number, velocity: number, limit: number) => {
     const next = approachExponentially(angle + velocity * step, 0, ATTITUDE.springRate, step);
     const overshoots =
@@ -84,7 +84,7 @@ export function settleSceneAttitude(state: SceneMotionState, step: number): void
 }
 
 /** Music turns the volume: energy sets the pace, and every sudden rise gives a kick and a tilt. */
-export function applyAudioSceneMotion(
+function applyAudioSceneMotion(
   state: SceneMotionState,
   { amount, drive, impulse, step }: { amount: number; drive: number; impulse: number; step: number },
 ): void {
@@ -139,7 +139,7 @@ function spinIdleLogo(runtime: SceneMotionRuntime, isTurning: boolean, speed: nu
 }
 
 /** Moves the scene on by one step; null when there is nothing to turn. */
-export function advanceSceneMotion(
+function advanceSceneMotion(
   runtime: SceneMotionRuntime,
   controls: SceneMotionControls,
   step: number,

@@ -4,7 +4,7 @@ import type { SceneMotionSnapshot } from './sceneMotionState';
 const MOVING = 0.0001;
 
 /** Whether earlier frames may be blended into this one, and why. */
-export interface TemporalHistoryPolicy {
+interface TemporalHistoryPolicy {
   readonly traaEnabled: boolean;
   readonly accumulateHistory: boolean;
   readonly shouldBypassHistory: boolean;

@@ -15,7 +15,7 @@ import { useSceneRootControls } from './sceneControls';
 import type { CameraPoseChange } from './useSceneCamera';
 
 /** What is told of a renderer's failure beside the error itself. */
-export type RendererFailureContext =
+type RendererFailureContext =
   | { readonly surface: 'operator'; readonly type: string }
   | (GpuErrorRecord & {
       readonly surface: 'operator';

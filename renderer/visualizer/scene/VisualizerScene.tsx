@@ -20,7 +20,7 @@ import { useLogoGeometry } from './logoGeometry';
 import { resolveSceneRenderProfile } from './sceneRenderProfile';
 import { type CameraPoseChange, useSceneCamera } from './useSceneCamera';
 
-export const RENDER_PROFILE_COMMAND_EVENT = '__tessel-render-profile-command';
+const RENDER_PROFILE_COMMAND_EVENT = '__tessel-render-profile-command';
 
 type PassedToLoop = Omit<
   RenderLoopProps,

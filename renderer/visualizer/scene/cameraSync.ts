@@ -3,7 +3,7 @@ import type { Camera, PerspectiveCamera, Vector3 } from 'three/webgpu';
 import { type CameraPose, type CameraVector, DEFAULT_CAMERA_FOV } from '#engine';
 
 /** As much of orbit controls as a pose needs. */
-export interface PosedOrbitControls {
+interface PosedOrbitControls {
   readonly target: Vector3;
   enableDamping?: boolean;
   update(): unknown;

@@ -9,7 +9,7 @@ const LARGEST_EXTENT = 1.2;
 let pendingGeometry: Promise<BufferGeometry> | null = null;
 
 /** Copies every mesh of a model into one space; the model itself stays as it is. */
-export function extractLogoMeshGeometries(scene: Object3D): BufferGeometry[] {
+function extractLogoMeshGeometries(scene: Object3D): BufferGeometry[] {
   scene.updateMatrixWorld(true);
   const parts: BufferGeometry[] = [];
   scene.traverse((object) => {

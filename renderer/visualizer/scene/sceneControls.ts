@@ -4,7 +4,7 @@ import { useControlsSelector } from '../../state/controlsContext';
 import type { ControlsStoreSnapshot } from '../../state/controlsStore';
 
 /** The controls that the scene's root itself depends on. All others reach the picture without rendering it anew. */
-export const SCENE_ROOT_CONTROL_KEYS = [
+const SCENE_ROOT_CONTROL_KEYS = [
   'autoGainControl',
   'auditEnabled',
   'backgroundColor',
@@ -26,7 +26,7 @@ export const SCENE_ROOT_CONTROL_KEYS = [
 
 /** A program output has a mode as well; the listener's own picture has none. */
 type SceneControlValues = ControlValues & { outputMode?: OutputMode };
-export type SceneRootControls = Readonly<Pick<SceneControlValues, (typeof SCENE_ROOT_CONTROL_KEYS)[number]>>;
+type SceneRootControls = Readonly<Pick<SceneControlValues, (typeof SCENE_ROOT_CONTROL_KEYS)[number]>>;
 
 const selectControls = ({ controlsState }: ControlsStoreSnapshot): SceneRootControls => controlsState;
 

@@ -16,7 +16,7 @@ export interface CameraPoseChange {
   readonly cameraPose: CameraPose;
 }
 
-export interface SceneCameraOptions {
+interface SceneCameraOptions {
   readonly cameraControlMode: CameraControlMode;
   readonly cameraPose: CameraPose | null;
   /** A pose that may change with every frame, without the component hearing of it. */

@@ -11,7 +11,7 @@ import { PLASMA_CALIBRATION } from './plasmaCalibration';
 import type { PlasmaControls } from './plasmaControls';
 
 /** What the plasma gives and takes at one place of a ray, for each world unit of its way. */
-export type OpticalTransferSample = {
+type OpticalTransferSample = {
   readonly baseRadiance: Node<'vec3'>;
   /** The sound's own brightening, as a share of the base radiance. */
   readonly accent: Node<'float'>;
@@ -19,13 +19,13 @@ export type OpticalTransferSample = {
 };
 
 /** A piece of a ray, by the distances of its ends from the ray's origin. */
-export type RayPiece = { readonly from: Node<'float'>; readonly to: Node<'float'> };
+type RayPiece = { readonly from: Node<'float'>; readonly to: Node<'float'> };
 
 /**
  * Goes along a ray, piece by piece. The sheet is looked for at the ends of each, and neighbours share theirs: so they
  * agree on where it passes. Most pieces are empty, so what one holds is worked out only where there is light.
  */
-export type OpticalTransferRaySampler = {
+type OpticalTransferRaySampler = {
   /** Before the first piece: where it begins. */
   readonly enter: (distance: Node<'float'>) => void;
   /** Goes on to a piece's end; says whether there is light on the way. */
@@ -88,7 +88,7 @@ export const resolveAccent = (surfaceSupport: Node<'float'>, { accentGain }: Pla
  * Light and extinction of the four layers. The densities are those of a sheet in full presence; the colours come
  * multiplied by the presence that it has. Only the spines ever come near the limit of what they may shine.
  */
-export function evaluatePlasmaOpticalTransfer({
+function evaluatePlasmaOpticalTransfer({
   surfaceSupport,
   densities,
   materialColor,

@@ -73,7 +73,7 @@ function createLayerMaterial(name: string, color: Node<'vec3'>, opacity: Node<'f
 }
 
 /** The inner body: a breathing, slightly blue glass that is densest at its silhouette. */
-export function createIdleLogoCoreMaterial(uniforms: IdleLogoUniforms, range: HeightRange) {
+function createIdleLogoCoreMaterial(uniforms: IdleLogoUniforms, range: HeightRange) {
   const { intensity, visibility, height, grazing, color } = describeSurface(uniforms, range);
   const breathing = sin(uniforms.uTime.mul(0.55)).mul(0.025).add(0.975);
   const material = createLayerMaterial(
@@ -90,7 +90,7 @@ export function createIdleLogoCoreMaterial(uniforms: IdleLogoUniforms, range: He
 }
 
 /** The outer shell: a glowing rim, scan lines that drift down the screen, and a band that climbs the logo. */
-export function createIdleLogoEnergyShellMaterial(uniforms: IdleLogoUniforms, range: HeightRange) {
+function createIdleLogoEnergyShellMaterial(uniforms: IdleLogoUniforms, range: HeightRange) {
   const { intensity, visibility, height, grazing, color } = describeSurface(uniforms, range);
   const time = uniforms.uTime;
   const rim = pow(grazing, 2.6);

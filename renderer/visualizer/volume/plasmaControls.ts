@@ -24,7 +24,7 @@ export type PlasmaControls = {
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value));
 
 /** A colour's hue and saturation, as bright as white; black stays black. */
-export function normalizeLuminance({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): [number, number, number] {
+function normalizeLuminance({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): [number, number, number] {
   const light = [r, g, b].map((channel) => Math.max(channel, 0)) as [number, number, number];
   const luminance = 0.2126 * light[0] + 0.7152 * light[1] + 0.0722 * light[2];
   return light.map((channel) => channel / Math.max(luminance, 1e-6)) as [number, number, number];

@@ -58,7 +58,7 @@ export class RaymarchVolumeMaterial extends NodeMaterial {
 }
 
 /** What a volume mesh remembers between draws, for its own switches and for diagnostics. */
-export type RaymarchVolumeRecord = {
+type RaymarchVolumeRecord = {
   readonly raymarchMaterialCache: Map<string, RaymarchVolumeMaterial>;
   readonly raymarchCreateMaterialVariant: (shape: VolumeShape, raysFor: RaysFor) => RaymarchVolumeMaterial;
   raymarchBoundaryMode: 'dirichlet' | 'neumann';
@@ -80,12 +80,12 @@ export type RaymarchVolumeMesh = Mesh<BufferGeometry, RaymarchVolumeMaterial> & 
 };
 
 /** The nearest whole number of samples, at least one. */
-export function normalizeRaymarchSteps(value: number): number {
+function normalizeRaymarchSteps(value: number): number {
   return Number.isFinite(value) ? Math.max(1, Math.round(value)) : 1;
 }
 
 /** Two triangles that the material spreads over the screen; the bounds are those of the body they stand for. */
-export function createRaymarchVolumeGeometry(radius: number, shape: VolumeShape): BufferGeometry {
+function createRaymarchVolumeGeometry(radius: number, shape: VolumeShape): BufferGeometry {
   const geometry = new BufferGeometry();
   const corners = new Float32Array([0, 0, 0, 0, 1, 0, 1, 0, 0, 1, 1, 0]);
   geometry.setAttribute('position', new BufferAttribute(corners, 3));

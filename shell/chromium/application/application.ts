@@ -8,7 +8,7 @@ import { type Identity, systemFolder } from './identity';
 import { acquireInstanceLock, type LockHolder } from './instanceLock';
 
 /** The public application, and what only the shell does with it. */
-export interface LiveApplication {
+interface LiveApplication {
   readonly app: Application;
   readonly emit: EventSource<AppEvents>['emit'];
   /** As arguments for the browser. */
@@ -17,7 +17,7 @@ export interface LiveApplication {
   fail(sentence: string): never;
 }
 
-export interface LiveApplicationOptions {
+interface LiveApplicationOptions {
   readonly identity: Identity;
   /** Asks every window to close; false when one was held back. Settles when all are gone, and the browser too. */
   readonly closeWindows: () => Promise<boolean>;

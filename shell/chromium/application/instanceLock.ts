@@ -7,7 +7,7 @@ import { Worker } from 'node:worker_threads';
 import { isAlive } from '../isAlive';
 
 /** What a launch tells the application that runs already. */
-export interface Launch {
+interface Launch {
   readonly argv: readonly string[];
   readonly data: Readonly<Record<string, unknown>>;
 }

@@ -1,7 +1,7 @@
 import { GUARD_HOST, PAGE_HOST } from '../pages/pageAddresses';
 
 /** Everything that decides how the browser is started. */
-export interface BrowserStart {
+interface BrowserStart {
   readonly profileFolder: string;
   readonly themeFolder: string;
   readonly serverPort: number;
@@ -46,7 +46,7 @@ const LISTS = [
 ];
 
 /** One switch for each name: the browser itself would drop all but the last list of features. */
-export function joinSwitches(switches: readonly string[]): string[] {
+function joinSwitches(switches: readonly string[]): string[] {
   const joined = new Map<string, string>();
   for (const text of switches) {
     const name = text.split('=', 1)[0]!;

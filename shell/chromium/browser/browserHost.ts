@@ -23,7 +23,7 @@ export interface BrowserPage {
 }
 
 /** A window that somebody wants, and what they want to hear of it. */
-export interface PageRequest {
+interface PageRequest {
   /** Null: an empty page. */
   readonly address: string | null;
   readonly width: number;
@@ -61,7 +61,7 @@ export interface BrowserHost {
   idle(): Promise<void>;
 }
 
-export interface BrowserHostOptions {
+interface BrowserHostOptions {
   readonly executable: () => string;
   readonly profileFolder: () => string;
   readonly server: PageServer;

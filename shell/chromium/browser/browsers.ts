@@ -6,7 +6,7 @@ import { type BrowserHost, createBrowserHost } from './browserHost';
 import type { DevToolsSession } from './devToolsConnection';
 
 /** What tells one browser from another. */
-export interface BrowserTraits {
+interface BrowserTraits {
   /** Names its profile's folder, and so what its pages remember. */
   readonly name: string;
   /** Nobody ever sees its windows. */
@@ -32,7 +32,7 @@ export interface Browsers {
   leave(): void;
 }
 
-export interface BrowsersOptions {
+interface BrowsersOptions {
   readonly executable: () => string;
   /** Where their profiles lie. */
   readonly folder: () => string;

@@ -21,7 +21,7 @@ export interface DevToolsSession {
 }
 
 /** The browser's control line: messages as JSON text, each ended by a zero byte. */
-export interface DevToolsConnection {
+interface DevToolsConnection {
   readonly browser: DevToolsSession;
   attach(sessionId: string): DevToolsSession;
   end(reason: string): void;

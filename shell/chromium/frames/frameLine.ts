@@ -9,7 +9,7 @@ import { createFrameFolder, NEW_PICTURE, removePicture, removeWhereClosed } from
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
 
 /** A picture in shared memory: rows of BGRA bytes from the top. */
-export interface FramePicture {
+interface FramePicture {
   readonly path: string;
   readonly width: number;
   readonly height: number;

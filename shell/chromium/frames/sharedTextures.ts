@@ -3,7 +3,7 @@ import type { Frame, ImportedTexture, SharedTextures, TextureImport } from '../.
 import { createFrameLine, type FrameLine } from './frameLine';
 
 /** The pages that pictures can be sent to, and the product's way to send them. */
-export interface FrameSharing {
+interface FrameSharing {
   readonly textures: SharedTextures;
   /**
    * Makes a page's line to whichever document it shows, opened when it is first needed. `connect` has the newest

@@ -4,14 +4,14 @@ import { type ApplicationMenu, createApplicationMenu } from './applicationMenu';
 import type { RoleAction } from './roleMenus';
 
 /** The one application menu: drawn in every window, obeyed in the one where people chose. */
-export interface MenuActions {
+interface MenuActions {
   setTemplate(template: readonly MenuItem[] | null): void;
   /** Gives a window's new document the menu to draw. */
   give(window: LiveWindow): void;
   choose(id: number, window: LiveWindow): void;
 }
 
-export interface MenuActionsOptions {
+interface MenuActionsOptions {
   readonly app: () => Application;
   readonly windows: () => Iterable<LiveWindow>;
   readonly showAbout: (window: LiveWindow) => void;

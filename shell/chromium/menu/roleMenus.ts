@@ -14,7 +14,7 @@ export interface RoleEntry {
   readonly action: RoleAction;
 }
 
-export interface RoleMenu {
+interface RoleMenu {
   readonly label: string;
   readonly entries: readonly (RoleEntry | null)[];
 }

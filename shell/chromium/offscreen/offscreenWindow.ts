@@ -12,7 +12,7 @@ import type { FrameLine, PageFrame } from '../frames/frameLine';
 import type { LivePage } from '../pages/page';
 import { followConsole } from './consoleMessages';
 
-export interface OffscreenWindowContext {
+interface OffscreenWindowContext {
   readonly options: OffscreenWindowOptions;
   readonly platform: PlatformName;
   /** A browser for this window alone: it can be killed with everything in it. */

@@ -5,7 +5,7 @@ import type { PortRelay } from './portRelay';
 type PushListener = (payload: unknown, ports: readonly MessagePort[]) => void;
 
 /** This document's line to the main process. What is said before it stands is kept, in order. */
-export interface DocumentLink {
+interface DocumentLink {
   request(channel: string, args: readonly unknown[]): Promise<unknown>;
   message(channel: string, args: readonly unknown[], ports: readonly MessagePort[]): void;
   subscribe(channel: string, listener: PushListener): () => void;
@@ -14,7 +14,7 @@ export interface DocumentLink {
   report(event: ShellEvent): void;
 }
 
-export interface DocumentLinkOptions {
+interface DocumentLinkOptions {
   readonly settings: DocumentSettings;
   readonly relay: PortRelay;
   readonly obey: (order: ShellOrder) => void;

@@ -7,7 +7,7 @@ const EDIT_KEYS = new Set([...CARET_KEYS, ...'acvxyz', 'Delete', 'Backspace', 'I
 const SHIFTED_EDIT_KEYS = new Set([...CARET_KEYS, ...'vz']);
 const BROWSER_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F12', 'BrowserBack', 'BrowserForward']);
 
-export interface KeyboardOptions {
+interface KeyboardOptions {
   readonly menu: () => readonly MenuView[];
   readonly choose: (id: number) => void;
   readonly toggleMenuBar: () => void;

@@ -3,12 +3,12 @@
 import { fromWireError, toWireError, type WireError } from '../wire';
 
 /** Lets functions cross between a page's two worlds, as if one had called the other directly. */
-export interface Membrane {
+interface Membrane {
   /** Gives a value to the other side's `receive`. */
   deliver(value: unknown): void;
 }
 
-export interface MembraneOptions {
+interface MembraneOptions {
   /** An object that both worlds hold and nobody else: only its events are used. */
   readonly meetingPoint: EventTarget;
   /** Tells the two sides apart: one is "page", the other "bridge". */

@@ -2,7 +2,7 @@ import type { MenuView } from '../documentMessages';
 import { element, openOverlay } from './overlay';
 
 /** The application menu, drawn over the page's top edge while people use it. */
-export interface MenuBar {
+interface MenuBar {
   setMenu(menu: readonly MenuView[]): void;
   toggle(): void;
 }

@@ -1,7 +1,7 @@
 // Menus and questions that the shell draws over a page. They stand in a closed tree, above everything the page can
 // show, and while one is open no key reaches the page.
 
-export interface OverlayOptions {
+interface OverlayOptions {
   readonly content: HTMLElement;
   /** Hears every key that is pressed while it is the topmost one. */
   readonly pressKey: (event: KeyboardEvent) => void;

@@ -1,7 +1,7 @@
 import type { DevToolsSession } from '../browser/devToolsConnection';
 
 /** Knows when a document that was asked for stands: it has loaded, and its bridge can be talked to. */
-export interface Arrivals {
+interface Arrivals {
   follow(session: DevToolsSession, mainFrameId: string): void;
   /** The newest document's bridge can be talked to. */
   linked(): void;

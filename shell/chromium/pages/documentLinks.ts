@@ -15,7 +15,7 @@ import type { TokenSockets } from './tokenSockets';
 export const BINDING = 'tesselShellSocket';
 
 /** A page's line to its top document: a new one after every load, none in between. */
-export interface DocumentLinks {
+interface DocumentLinks {
   follow(session: DevToolsSession): void;
   /** False when no document listens. */
   push(channel: string, payload: unknown, ports: readonly Port[]): boolean;
@@ -26,7 +26,7 @@ export interface DocumentLinks {
   end(): void;
 }
 
-export interface DocumentLinksOptions {
+interface DocumentLinksOptions {
   readonly page: () => Page;
   readonly frames: Frames;
   readonly channels: Channels;

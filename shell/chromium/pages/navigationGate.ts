@@ -4,7 +4,7 @@ import type { DevToolsSession } from '../browser/devToolsConnection';
  * Judges the requests for a page's documents: those of this process pass, all others are asked about. Where no request
  * is made, the page's own half of the shell stands guard.
  */
-export interface NavigationGate {
+interface NavigationGate {
   follow(session: DevToolsSession, mainFrameId: string): Promise<void>;
   /**
    * Loads an address without asking, and gives the loader that brings its document; none when only the place in the

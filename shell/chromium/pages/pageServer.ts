@@ -33,7 +33,7 @@ export interface PageServer {
   listen(documentsReady?: Promise<unknown>): Promise<{ readonly port: number; close(): void }>;
 }
 
-export interface PageServerOptions {
+interface PageServerOptions {
   readonly pagesFolder: string;
   readonly sockets: TokenSockets;
   /** What lies under the shell's own path: text by file name. */

@@ -12,7 +12,7 @@ export interface FedPort {
 }
 
 /** Keeps what arrives until somebody starts the port, then passes it on in order. */
-export function createFedPort(far: { send(data: unknown): void; close(): void; start?(): void }): FedPort {
+function createFedPort(far: { send(data: unknown): void; close(): void; start?(): void }): FedPort {
   const { events, emit } = createEvents<PortEvents>();
   let waiting: (() => void)[] | null = [];
   let closed = false;
@@ -78,7 +78,7 @@ export function pumpThroughSocket(port: Port, socket: WebSocket): void {
 }
 
 /** A port whose other end is reached through a socket. */
-export interface SocketPort extends FedPort {
+interface SocketPort extends FedPort {
   /** Using the port does it by itself; until then only this lets it hear that its other end is gone. */
   connect(): void;
 }

@@ -19,7 +19,7 @@ export interface TravellingPorts {
   sendToUtility(port: Port, utilityAddress: string, gone: AbortSignal): PortForUtility;
 }
 
-export interface TravellingPortsOptions {
+interface TravellingPortsOptions {
   readonly sockets: TokenSockets;
   /** Where pages find this process, and where utilities do. */
   readonly pageAddress: string;

@@ -13,7 +13,7 @@ export interface BusCall {
   readonly args?: readonly (string | number)[];
 }
 
-export interface BusMessage {
+interface BusMessage {
   readonly type: 'call' | 'reply' | 'error' | 'signal';
   readonly interface?: string;
   readonly member?: string;

@@ -9,7 +9,7 @@ export interface DesktopBus {
   onSignal(interfaceName: string, member: string, listener: (values: readonly BusValue[]) => void): void;
 }
 
-export const BUS = {
+const BUS = {
   destination: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',

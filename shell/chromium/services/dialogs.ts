@@ -6,7 +6,7 @@ import type { MessageBoxes } from './messageBoxes';
 /** A window of its own has nothing else to do, whatever the machine is busy with. */
 const OWN_WINDOW_PATIENCE_MS = 60_000;
 
-export interface DialogsOptions {
+interface DialogsOptions {
   readonly hasDisplay: boolean;
   readonly boxes: MessageBoxes;
   readonly find: (window: AppWindow) => LiveWindow | undefined;

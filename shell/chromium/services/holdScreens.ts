@@ -6,7 +6,7 @@ import { connectToBus, type DesktopBus } from './desktopBus';
  * Keeps the screens awake until the operation that it gives is called. `onLost` hears why they may fall asleep all the
  * same, now or from the beginning.
  */
-export type HoldScreens = (onLost: (reason: string) => void) => () => void;
+type HoldScreens = (onLost: (reason: string) => void) => () => void;
 
 const SCREEN_SAVER = {
   destination: 'org.freedesktop.ScreenSaver',

@@ -18,7 +18,7 @@ const BROWSER_PERMISSIONS: Record<string, readonly Protocol.Browser.PermissionTy
 };
 
 /** The sessions the product sets its rules on, and the side that makes the browser keep them. */
-export interface Permissions {
+interface Permissions {
   readonly sessions: PageSessions;
   /** The browser then answers pages of this session by itself, without asking people. */
   apply(browser: DevToolsSession, session: PageSession): Promise<void>;

@@ -4,7 +4,7 @@ import { connectToBus } from './desktopBus';
 import { createHoldScreens } from './holdScreens';
 import { watchForSleep } from './watchForSleep';
 
-export interface PowerOptions {
+interface PowerOptions {
   readonly platform: PlatformName;
   readonly appName: () => string;
   readonly env: NodeJS.ProcessEnv;

@@ -5,7 +5,7 @@ import { createEvents } from '../events';
 import type { PortForUtility } from '../ports/travellingPorts';
 import type { FromUtility, ToUtility } from './utilityMessages';
 
-export interface UtilityContext {
+interface UtilityContext {
   /** Settles when this process itself can be found by ports. */
   readonly whenReachable: Promise<unknown>;
   /** Sends a port on its way, so that the utility at this address holds it until it is gone. */

@@ -21,7 +21,7 @@ export interface LiveWindow {
   minimize(): void;
 }
 
-export interface LiveWindowOptions {
+interface LiveWindowOptions {
   readonly options: WindowOptions;
   readonly host: BrowserHost;
   readonly toServed: (address: string) => string;

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { inTime } from '../inTime';
 
 /** What the browser tells only when it is asked: once somebody wants it, it is read again and again. */
-export interface WatchedValue<Value> {
+interface WatchedValue<Value> {
   /** The newest reading. */
   get(): Value;
   /** Whoever waits for changes starts the reading too. */

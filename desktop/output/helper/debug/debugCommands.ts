@@ -7,7 +7,7 @@ type Payload = Readonly<Record<string, unknown>>;
 type Answer = (payload: Payload) => unknown;
 
 /** A page in which functions can be run; what they are given and return travels as data. */
-export interface InspectedPage {
+interface InspectedPage {
   isDestroyed(): boolean;
   run<Values extends readonly unknown[], Result>(
     step: (...values: Values) => Result | Promise<Result>,

@@ -44,7 +44,7 @@ export interface DisplayDeliveryToken {
   readonly outputGeneration: number;
 }
 
-export interface DisplayOutputRuntimeOptions<Token extends DisplayDeliveryToken> {
+interface DisplayOutputRuntimeOptions<Token extends DisplayDeliveryToken> {
   /** Null while the chosen display isn't there. */
   readonly resolveTarget: (config: DirectDisplayConfig) => DisplayTarget | null;
   /** Calls when displays come, go or change. Gives the operation that ends it. */

@@ -25,7 +25,7 @@ export interface HostedCoordinatorDiagnostics extends CoordinatorDiagnostics {
   readonly restartCount: number;
 }
 
-export interface CoordinatorHostOptions {
+interface CoordinatorHostOptions {
   createPortPair(): readonly [Port, Port];
   /** Hears the whole of it after each change, for the first time while the host is being made. */
   readonly onDiagnosticsChange?: MirrorObserver<[HostedCoordinatorDiagnostics]>;
@@ -36,7 +36,7 @@ export interface CoordinatorHostOptions {
  * Gives the coordinator its ports, and a new coordinator all of them again. The main window is far away: its messages
  * come and go through the helper's line to the main process.
  */
-export interface CoordinatorHost {
+interface CoordinatorHost {
   /** True when the stage page has a port. */
   openSinkConnection(sink: string, page: Page): boolean;
   clearSink(sink: string): void;

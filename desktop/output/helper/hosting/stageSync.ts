@@ -13,7 +13,7 @@ export interface StageReport {
   readonly isSourceLive: boolean;
 }
 
-export interface StageSyncOptions {
+interface StageSyncOptions {
   readonly nativeOutputSink: string;
   readonly nativeSinkState: SinkDeliveryState;
   readonly native: Pick<

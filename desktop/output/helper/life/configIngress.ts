@@ -12,7 +12,7 @@ import {
 import type { ConfigurationApplication } from './outputConfigQueue';
 
 /** How a configuration is followed on its way: whether it is still the newest, and the moment it is taken. */
-export interface ConfigurationContext {
+interface ConfigurationContext {
   isCurrent?(): boolean;
   onAccepted?(): void;
 }
@@ -21,7 +21,7 @@ export interface ConfigurationContext {
  * Where configurations of the main process arrive. An older one than the newest is refused, the newest is answered as
  * soon as it is taken, and what came of it stands in the latest receipt.
  */
-export interface HelperConfigIngress {
+interface HelperConfigIngress {
   /** An identity that is none throws at once. */
   configure(config: unknown, identity: unknown): Promise<OutputConfigReceipt>;
   getObservation(): OutputConfigReceipt | null;

@@ -7,7 +7,7 @@ import {
 } from '#shared';
 import type { ConfigurationTurn } from './outputConfigQueue';
 
-export interface ConfigurationApplicationOptions {
+interface ConfigurationApplicationOptions {
   readonly initialConfig: OutputConfig;
   readonly outputSinkNative: OutputSink;
   configureDirectDisplay(

@@ -23,7 +23,7 @@ export type RunUnsafeOutputWork = <Result>(
 ) => Promise<Result>;
 
 /** The helper's side of one question: may the application be updated now? */
-export interface HelperUpdateWorkSafetyRuntime {
+interface HelperUpdateWorkSafetyRuntime {
   /** Whether the message was one of this exchange. */
   handleMessage(message: unknown): boolean;
   readonly runUnsafeWork: RunUnsafeOutputWork;

@@ -5,7 +5,7 @@ import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 
 type MakeSurface<Result> = (width: number, height: number, request: SurfaceRequest) => Promise<Result>;
 
-export interface NativeOrchestrationOptions {
+interface NativeOrchestrationOptions {
   getConfig(): Readonly<OutputConfig>;
   isShuttingDown(): boolean;
   runUnsafeOutputWork: RunUnsafeOutputWork;
@@ -15,7 +15,7 @@ export interface NativeOrchestrationOptions {
 }
 
 /** The only way to the stage's surface: one change after the other, each for the configuration that asked for it. */
-export interface NativeOrchestration {
+interface NativeOrchestration {
   syncNativeOutputState(request?: Partial<SurfaceRequest>): Promise<void>;
   /** A change was asked for, and none has been made to the end since: the stage may be missing. */
   isNativeOutputStateOwed(): boolean;

@@ -33,7 +33,7 @@ export function resolveOrchestrationPhase(facts: OrchestrationFacts): OutputOrch
   return facts.isSourceLive ? phases.live : phases.ready;
 }
 
-export interface OutputLifecycleStateOptions {
+interface OutputLifecycleStateOptions {
   /** Everything but what is counted here. */
   readFacts(): Omit<OrchestrationFacts, 'pendingConfigurations' | 'appliedConfigurations'>;
   isProgramOutputActive(): boolean;

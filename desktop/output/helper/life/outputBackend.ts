@@ -35,7 +35,7 @@ export interface OutputBackendAdapter {
 }
 
 /** Plays a working output, so that tests can run the whole road without a native one. */
-export function createFakeOutputBackend(): OutputBackendAdapter {
+function createFakeOutputBackend(): OutputBackendAdapter {
   let active = false;
   let frameSize: FrameSize | null = null;
   const getStatus = () => ({
@@ -63,7 +63,7 @@ export function createFakeOutputBackend(): OutputBackendAdapter {
   };
 }
 
-export function createUnsupportedOutputBackend(
+function createUnsupportedOutputBackend(
   error = 'External output is not supported on this platform.',
 ): OutputBackendAdapter {
   const status = {

@@ -13,7 +13,7 @@ import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 import { normalizeOutputConfigUpdate } from './outputConfigUpdate';
 
 /** The program session's promise to publish what was chosen. */
-export interface PublicationReceipt {
+interface PublicationReceipt {
   wait(): Promise<unknown>;
 }
 
@@ -31,7 +31,7 @@ export interface ConfigurationTurn {
   notePublication(publication: unknown): void;
 }
 
-export interface OutputConfigRuntimeOptions {
+interface OutputConfigRuntimeOptions {
   getConfig(): OutputConfig;
   setConfig(config: OutputConfig): void;
   /** Hands the program session what the current configuration publishes; null without a session. */
@@ -50,7 +50,7 @@ export interface OutputConfigRuntimeOptions {
  * Takes every configuration at once and applies them one at a time. The latest wins: whatever it overtakes is dropped
  * while it waits, or stops at its next checkpoint.
  */
-export interface OutputConfigRuntime {
+interface OutputConfigRuntime {
   /** Settles with the status once the configuration is applied. The latest one repeated shares its outcome. */
   enqueueOutputConfigUpdate(
     update?: unknown,

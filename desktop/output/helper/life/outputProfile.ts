@@ -11,9 +11,9 @@ const START_TIMEOUT_MS = 8000;
 const REFERENCE_PIXELS = 1920 * 1080;
 /** How much longer the steps may take at most, for a larger program. */
 const MAX_SCALES = Object.freeze({ stageReady: 4, firstPublish: 8, liveStart: 8 });
-export type OutputStartStep = keyof typeof MAX_SCALES;
+type OutputStartStep = keyof typeof MAX_SCALES;
 
-export interface OutputProfileRuntime {
+interface OutputProfileRuntime {
   resolveCurrentExternalOutputProfile(): RenderQualityProfile;
   resolveTimeoutBudgetMs(step: OutputStartStep): number;
   /** How often a second a stage window paints. */

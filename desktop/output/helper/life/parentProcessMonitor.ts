@@ -1,18 +1,18 @@
 import type { EventEmitter } from 'node:events';
 
 /** As much of a process as tells whether its parent lives. */
-export interface WatchedProcess extends Pick<EventEmitter, 'on' | 'off'> {
+interface WatchedProcess extends Pick<EventEmitter, 'on' | 'off'> {
   readonly ppid: number;
   /** Absent without a message channel to the parent. */
   readonly connected?: boolean;
 }
 
-export interface WatchedInput extends Pick<EventEmitter, 'on' | 'off'> {
+interface WatchedInput extends Pick<EventEmitter, 'on' | 'off'> {
   readonly readableEnded?: boolean;
   readonly destroyed?: boolean;
 }
 
-export interface ParentProcessMonitorOptions {
+interface ParentProcessMonitorOptions {
   /** The parent that started this process; another one means that it has been orphaned. */
   readonly expectedParentPid?: number | null;
   readonly stdin: WatchedInput;

@@ -22,7 +22,7 @@ function readLiveWish(message: unknown) {
 }
 
 /** Passes on what the main window says. Going live waits for permission, and nothing said later overtakes it. */
-export interface SourceMessages {
+interface SourceMessages {
   /** Another page speaks from now on, or none: what the last one said is not wanted any more. */
   reset(): void;
   post(message: unknown): void;

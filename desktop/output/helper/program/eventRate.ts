@@ -1,4 +1,4 @@
-export const OUTPUT_RATE_SMOOTHING_ALPHA = 0.2;
+const OUTPUT_RATE_SMOOTHING_ALPHA = 0.2;
 
 /**
  * Events a second, smoothed, from the times of two events in milliseconds. Null until there were two. It keeps its

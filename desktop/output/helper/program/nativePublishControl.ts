@@ -2,7 +2,7 @@ import type { ProgramSession } from '@tessel/vexan';
 import type { ProgramFrameRuntime } from './programFrameRuntime';
 
 /** What must be there before the stage's frames are submitted. */
-export interface NativePublishState {
+interface NativePublishState {
   readonly programFrameRuntime: Pick<ProgramFrameRuntime<never>, 'setEnabled'> | null;
   readonly usingNativeOutput: boolean;
   readonly nativeOutputStageWindow: { isDestroyed(): boolean } | null;

@@ -20,7 +20,7 @@ export interface RequestedPaintContext {
   readonly requestedAt: number | null;
 }
 
-export interface NativePaintStateOptions {
+interface NativePaintStateOptions {
   readonly nativeSinkState: SinkDeliveryState;
   readonly publishState: Pick<
     SinkPublishState,

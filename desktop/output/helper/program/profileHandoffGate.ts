@@ -2,14 +2,14 @@ import type { PaintContext } from './paintContext';
 import type { ProfileHandoffGate, SinkDeliveryState } from './sinkDeliveryState';
 
 /** The first frames of another render profile are unsteady: this many are held back. */
-export const PROFILE_HANDOFF_WARMUP_PAINT_COUNT = 2;
+const PROFILE_HANDOFF_WARMUP_PAINT_COUNT = 2;
 /** Frames that were made for other reasons are held back too, but never this many. */
-export const PROFILE_HANDOFF_FALLBACK_SUPPRESSED_PAINT_COUNT = 3;
+const PROFILE_HANDOFF_FALLBACK_SUPPRESSED_PAINT_COUNT = 3;
 /** Why the stage renders after its output configuration has changed. */
 export const PROFILE_HANDOFF_TARGET_RENDER_REQUEST_REASON = 'authoritative-output-config';
 
 /** Whether one paint is held back, and how far the hand-off has come. */
-export interface ProfileHandoffDecision
+interface ProfileHandoffDecision
   extends Omit<ProfileHandoffGate, 'sessionId' | 'armedAt'>,
     Pick<PaintContext, 'renderRequestReason'> {
   readonly shouldSuppress: boolean;

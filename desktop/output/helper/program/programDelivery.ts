@@ -19,7 +19,7 @@ export interface ProgramDeliveryToken {
 }
 
 /** The stage's answer to a request to go live. */
-export type StageAck = 'none' | 'accepted' | 'rendered-active';
+type StageAck = 'none' | 'accepted' | 'rendered-active';
 
 /** A request that is settled, and every lower one with it. */
 type HighWater = Pick<ProgramDeliveryToken, 'authoritativeSessionId' | 'deliveryGeneration' | 'requestId'>;
@@ -53,7 +53,7 @@ export type LiveStageStatus = Pick<
   'sinkSessionId' | 'canonicalLive' | 'appliedRequestIds'
 >;
 
-export interface ProgramDeliveryOptions {
+interface ProgramDeliveryOptions {
   /** Rises whenever that output is replaced by another; null while there is none. */
   readonly getOutputGeneration: (kind: ProgramOutputKind) => number | null;
   readonly isOutputConfigured: (kind: ProgramOutputKind) => boolean;
@@ -74,7 +74,7 @@ export function resolveCurrentAuthoritativeStatus<Status extends LiveStageStatus
     : null;
 }
 
-export function readLiveTransition(
+function readLiveTransition(
   status: LiveStageStatus | null,
 ): { readonly requestId: number; readonly stageAck: StageAck } | null {
   const live = status?.canonicalLive;

@@ -5,7 +5,7 @@ import type { NativePublishTarget } from './programSessionRuntime';
 import { inspectSharedTexture, type SharedTextureState } from './sharedTextureHandle';
 
 /** What a submitted texture had to offer. */
-export interface ProgramFrameStatus {
+interface ProgramFrameStatus {
   readonly textureState: SharedTextureState;
   readonly pixelFormat: string | null;
   readonly sharedHandleKind: SharedHandleKind | null;
@@ -13,14 +13,14 @@ export interface ProgramFrameStatus {
 }
 
 /** What became of a submitted frame. */
-export interface ProgramFrameResult {
+interface ProgramFrameResult {
   readonly status: 'handled' | 'dropped' | 'failed';
   readonly error: string | null;
   readonly details: SubmissionOutcome | null;
 }
 
 /** A finished frame of the stage on its way to the program session, lent until it is released. */
-export interface ProgramFrameRequest<Token> extends PixelSize {
+interface ProgramFrameRequest<Token> extends PixelSize {
   readonly texture: unknown;
   readonly captureTimeNs: string;
   /** Goes to `onProgramCompleted` when the Display output can show this very frame. */
@@ -60,7 +60,7 @@ export interface ProgramFrameRuntime<Token> {
   dispose(): void;
 }
 
-export interface ProgramFrameRuntimeOptions<Token> {
+interface ProgramFrameRuntimeOptions<Token> {
   readonly onProgramCompleted: (program: ProgramFrame, displayToken: Token | null) => void;
   readonly missingSharedTextureHandleError: string;
   readonly now?: () => number;

@@ -15,7 +15,7 @@ import type { SinkDeliveryState } from './sinkDeliveryState';
 import type { SinkPublishState } from './sinkPublishState';
 
 /** Texts that speak of a paint without a texture: such paints come and go, and are no fault of the output. */
-export const MISSING_SHARED_TEXTURE_ERRORS: readonly string[] = Object.freeze([
+const MISSING_SHARED_TEXTURE_ERRORS: readonly string[] = Object.freeze([
   MISSING_SHARED_TEXTURE_HANDLE_ERROR,
   'Shared texture missing from offscreen paint event.',
   'Shared texture info missing from offscreen paint event.',
@@ -24,7 +24,7 @@ export const MISSING_SHARED_TEXTURE_ERRORS: readonly string[] = Object.freeze([
 type PublicationOutcome = SubmissionOutcome['publication'];
 
 /** A painted frame on its way to the program session, which gives the texture back. */
-export interface PublishRequest {
+interface PublishRequest {
   readonly window: OffscreenWindow;
   readonly paint: PaintContext;
   readonly texture: SharedTexture;

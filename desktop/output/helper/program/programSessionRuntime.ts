@@ -37,7 +37,7 @@ export interface ProgramSessionRuntime {
   disposeProgramSession(): Promise<void>;
 }
 
-export interface ProgramSessionRuntimeOptions {
+interface ProgramSessionRuntimeOptions {
   readonly usingNativeOutput: boolean;
   readonly outputServerName: string;
   readonly outputBackend: OutputBackend;

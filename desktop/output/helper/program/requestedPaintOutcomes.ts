@@ -27,7 +27,7 @@ export type RequestedPaintOutcomeState = Record<
   Record<RateField | TimeField, number | null>;
 
 /** The fields that count one outcome. */
-export interface RequestedPaintOutcomeFields {
+interface RequestedPaintOutcomeFields {
   readonly outcome: RequestedPaintOutcome;
   readonly count: CountField;
   readonly rate: RateField;

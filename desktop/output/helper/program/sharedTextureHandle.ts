@@ -2,7 +2,7 @@ import type { SharedHandleKind } from '@tessel/vexan';
 import { isRecord } from '#engine';
 
 /** A texture's native handle, and where it was found. */
-export interface SharedTextureCarrier {
+interface SharedTextureCarrier {
   readonly handleKind: SharedHandleKind;
   readonly handle: Uint8Array;
   readonly handlePath: string;

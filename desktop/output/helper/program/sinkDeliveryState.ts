@@ -49,7 +49,7 @@ export type NativeStallClassification =
   | 'debug-recreate';
 
 /** What a stalled show is being helped with. */
-export type SteadyStateRecoveryStage = 'none' | 'repaint-requested' | 'surface-recovery-requested';
+type SteadyStateRecoveryStage = 'none' | 'repaint-requested' | 'surface-recovery-requested';
 
 /** A rendered frame that the outputs are still owed. */
 export interface SteadyStateTarget {

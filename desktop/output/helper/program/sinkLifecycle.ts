@@ -9,7 +9,7 @@ const UNHEALTHY_ERROR = 'Native output became unhealthy.';
 
 export type SinkLifecycle = ReturnType<typeof createSinkLifecycleRuntime>;
 
-export interface SinkLifecycleOptions {
+interface SinkLifecycleOptions {
   readonly nativeSinkState: SinkDeliveryState;
   /** "syphon" or "spout", for debug lines. */
   readonly nativeOutputSink: string | null;

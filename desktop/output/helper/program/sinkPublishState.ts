@@ -3,7 +3,7 @@ import type { SinkDeliveryState } from './sinkDeliveryState';
 
 /** So many paints in a row without a shared handle are no accident. */
 export const HANDLE_STARVATION_THRESHOLD = 3;
-export const HANDLE_MISSING_PHASE_STALL_MS = 250;
+const HANDLE_MISSING_PHASE_STALL_MS = 250;
 
 export type SinkPublishState = ReturnType<typeof createSinkPublishStateRuntime>;
 

@@ -15,7 +15,7 @@ export interface AuthoritativeBridgeStatus {
   readonly publishFps: number | null;
 }
 
-export interface BridgeStatusSource {
+interface BridgeStatusSource {
   readonly isRenderHostActive: boolean;
   readonly isNativeOutputSinkEnabled: boolean;
   readonly programSession: ProgramSession | null;

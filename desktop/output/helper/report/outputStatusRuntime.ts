@@ -23,7 +23,7 @@ import { type OutputRuntimeAuthority, WEBGPU_OUTPUT_ERROR } from './runtimeAutho
 import { buildRuntimeDiagnostics, buildSinkDiagnostics } from './runtimeDiagnostics';
 import type { OutputControlStatus, StatusHeartbeat } from './statusPublisher';
 
-export interface OutputStatusRuntimeOptions {
+interface OutputStatusRuntimeOptions {
   readonly nativeOutputSink: 'syphon' | 'spout';
   readonly authority: OutputRuntimeAuthority;
   readonly nativeSinkState: SinkDeliveryState;
@@ -41,7 +41,7 @@ export interface OutputStatusRuntimeOptions {
 }
 
 /** Says what the output is doing, from what its parts know at this moment. */
-export interface OutputStatusRuntime {
+interface OutputStatusRuntime {
   getControlStatus(): OutputControlStatus;
   getDiagnostics(control: OutputControlStatus): OutputDiagnostics;
   getStatus(): OutputStatus;

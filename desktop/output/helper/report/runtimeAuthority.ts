@@ -21,7 +21,7 @@ export const WEBGPU_OUTPUT_ERROR = 'External output requires the WebGPU renderer
 /** The window that renders the program: none, one for native output alone, or the long-lived stage. */
 export type NativeOutputRuntimeKind = 'none' | 'osr-window' | 'authoritative-render-host';
 
-export interface OutputRuntimeAuthorityOptions {
+interface OutputRuntimeAuthorityOptions {
   readonly backend: OutputBackendRuntime;
   readonly stage: StageSurfaceState;
   readonly nativeSinkState: SinkDeliveryState;

@@ -13,7 +13,7 @@ import type { NativeOutputRuntimeKind } from './runtimeAuthority';
 export type Figures = Readonly<Record<string, unknown>>;
 
 /** All that the figures of the running output are drawn from. */
-export interface RuntimeDiagnosticsSource {
+interface RuntimeDiagnosticsSource {
   readonly runtimeKind: NativeOutputRuntimeKind;
   readonly bridgeStatus: AuthoritativeBridgeStatus;
   readonly nativeSinkState: SinkDeliveryState;

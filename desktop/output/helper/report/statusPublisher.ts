@@ -16,7 +16,7 @@ export interface StatusHeartbeat {
   readonly lastStatusHeartbeatAtMs: number | null;
 }
 
-export interface OutputStatusPublisherOptions {
+interface OutputStatusPublisherOptions {
   getControlStatus(): OutputControlStatus;
   /** Stands among the figures, but the display's sleep depends on it. */
   getOrchestrationPhase(): OutputOrchestrationPhase;
@@ -31,7 +31,7 @@ export interface OutputStatusPublisherOptions {
  * Decides whether a change is worth telling. What people see goes out at once; counters and times follow along, or
  * go out by themselves after a while. There is no timer: an output that does nothing says nothing.
  */
-export interface OutputStatusPublisher {
+interface OutputStatusPublisher {
   emitStatusChange(): void;
   getStatusHeartbeat(): StatusHeartbeat;
 }

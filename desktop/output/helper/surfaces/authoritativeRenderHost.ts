@@ -24,13 +24,13 @@ export interface AuthoritativeRenderHost {
   isActive(): boolean;
 }
 
-export interface RenderHostRequest {
+interface RenderHostRequest {
   readonly isCurrent: () => boolean;
   /** Called for a new window only, before its page can do anything. */
   readonly prepareWindowForLoad: (window: OffscreenWindow) => void;
 }
 
-export interface AuthoritativeRenderHostOptions {
+interface AuthoritativeRenderHostOptions {
   readonly createWindow: CreateStageWindow;
   readonly getStageUrl: () => string | null;
   readonly resolveLoadTimeoutMs: () => number;

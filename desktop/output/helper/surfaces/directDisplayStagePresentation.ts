@@ -1,7 +1,7 @@
 import type { DirectDisplayConfig, DisplayRectangle, OutputDisplayRecord, PixelSize } from '#shared';
 
 /** How the program fills a screen: the window to cover it with, and the frame that has exactly its pixels. */
-export interface DirectDisplayStagePresentation {
+interface DirectDisplayStagePresentation {
   readonly displayId: number;
   readonly displayName: string;
   readonly windowBounds: DisplayRectangle;
@@ -11,7 +11,7 @@ export interface DirectDisplayStagePresentation {
 
 const wholePixels = (length: number) => Math.max(1, Math.round(length) || 1);
 
-export function resolveOutputStageWindowBounds({ x, y, width, height }: DisplayRectangle): DisplayRectangle {
+function resolveOutputStageWindowBounds({ x, y, width, height }: DisplayRectangle): DisplayRectangle {
   return {
     x: Math.round(x) || 0,
     y: Math.round(y) || 0,

@@ -2,7 +2,7 @@ import type { OffscreenWindow, Page } from '#shell';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { StageSurfaceState } from './stageSurfaceState';
 
-export interface NativeStageSurfaceOptions {
+interface NativeStageSurfaceOptions {
   readonly stage: StageSurfaceState;
   readonly nativeSinkState: SinkDeliveryState;
   readonly usingNativeOutput: boolean;

@@ -4,7 +4,7 @@ import type { StageSurfaceState } from './stageSurfaceState';
 import { destroyStageWindow } from './stageWindow';
 
 /** What else ends with a surface. */
-export interface SurfaceTeardown {
+interface SurfaceTeardown {
   /** The program session too, and with it the Syphon or Spout server. */
   readonly disposeServer?: boolean;
   /** The long-lived stage is no longer asked for: a later one may be made although this one has died. */
@@ -14,7 +14,7 @@ export interface SurfaceTeardown {
   readonly preserveAggregateCounters?: boolean;
 }
 
-export interface NativeSurfaceLifecycleOptions {
+interface NativeSurfaceLifecycleOptions {
   readonly stage: StageSurfaceState;
   readonly abandonActiveRecovery: () => void;
   readonly deactivateNativePublishTarget: () => void;

@@ -14,7 +14,7 @@ export interface OutputBackendAdapter {
   publishFrame(frame: PixelSize & { readonly rgba: Uint8Array }): Promise<unknown>;
 }
 
-export interface NativeSurfaceSyncOptions {
+interface NativeSurfaceSyncOptions {
   readonly getConfig: () => Readonly<OutputConfig>;
   /** Null where native output is in use. */
   readonly backendAdapter: OutputBackendAdapter | null;

@@ -1,7 +1,7 @@
 import { OUTPUT_STAGE_PRESENTATION_DEMAND_CHANNEL } from '#shared';
 import type { OffscreenWindow, Page } from '#shell';
 
-export interface ProgramPresentationDemandOptions {
+interface ProgramPresentationDemandOptions {
   /** Whether the configuration sends the program anywhere. */
   readonly isOutputRequested: () => boolean;
   /** The long-lived stage's window; other stages are never told. */

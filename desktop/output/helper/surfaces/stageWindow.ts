@@ -2,7 +2,7 @@ import { OUTPUT_STAGE_FRAMEBUFFER_PIXEL_RATIO_ARGUMENT_PREFIX, type PixelSize } 
 import type { OffscreenWindow, OffscreenWindowOptions, PlatformName } from '#shell';
 import { OUTPUT_STAGE_PARTITION } from '../../../rules/permissions';
 
-export interface StageWindowOptions {
+interface StageWindowOptions {
   readonly createOffscreenWindow: (options: OffscreenWindowOptions) => OffscreenWindow;
   readonly platform: PlatformName;
   /** The built bridge of the output-stage page. */

@@ -24,7 +24,7 @@ import { createStageSurfaceState } from '../surfaces/stageSurfaceState';
 import { DEFAULT_NATIVE_OUTPUT_PATIENCE } from '../watch/nativeRecovery';
 
 /** A window whose page does only what it is told to. */
-export interface PlayedWindow extends OffscreenWindow {
+interface PlayedWindow extends OffscreenWindow {
   readonly size: { width: number; height: number };
   readonly told: string[];
   readonly sent: unknown[];
@@ -39,7 +39,7 @@ export const completeFrame = (state: SubmissionOutcome['publication']['state']):
 });
 
 /** A texture that knows how often it was given back. */
-export interface PlayedTexture extends SharedTexture {
+interface PlayedTexture extends SharedTexture {
   releases: number;
 }
 

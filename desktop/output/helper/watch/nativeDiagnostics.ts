@@ -3,11 +3,11 @@ import type { ConsoleMessage } from '#shell';
 import { buildReasonCounterSnapshot } from '../program/reasonCounter';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 
-export const DEFAULT_OSR_TRACE_CAPACITY = 4000;
-export const DEFAULT_NATIVE_OUTPUT_STAGE_PERF_SNAPSHOT_INTERVAL_MS = 500;
+const DEFAULT_OSR_TRACE_CAPACITY = 4000;
+const DEFAULT_NATIVE_OUTPUT_STAGE_PERF_SNAPSHOT_INTERVAL_MS = 500;
 
 /** One thing that happened on a frame's way out. */
-export interface NativeOutputTraceEntry {
+interface NativeOutputTraceEntry {
   /** Wall clock. */
   readonly ts: number;
   readonly event: string;

@@ -21,11 +21,11 @@ import {
 } from './steadyState';
 
 /** A window that paints by itself gets this long to bring a frame before it is asked to. */
-export const DEFAULT_STEADY_STATE_REPAINT_DELAY_MS = 8;
+const DEFAULT_STEADY_STATE_REPAINT_DELAY_MS = 8;
 /** An invalidate that comes this long after one without a paint is a sign of trouble. */
-export const STALE_INVALIDATE_THRESHOLD_MS = 100;
+const STALE_INVALIDATE_THRESHOLD_MS = 100;
 
-export interface NativeInvalidateOptions {
+interface NativeInvalidateOptions {
   readonly nativeSinkState: SinkDeliveryState;
   readonly usingNativeOutput: boolean;
   readonly isRuntimeActive: () => boolean;
@@ -47,7 +47,7 @@ export interface NativeInvalidateOptions {
 export type NativeInvalidate = ReturnType<typeof createNativeInvalidateRuntime>;
 
 /** Whether the stage window paints now, and whether it was told to paint once more. */
-export interface RepaintResult {
+interface RepaintResult {
   readonly started: boolean;
   readonly invalidated: boolean;
 }

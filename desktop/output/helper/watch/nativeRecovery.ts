@@ -18,7 +18,7 @@ import {
   type WatchedStage,
 } from './watchdogs';
 
-export const STARTUP_REPAINT_RETRY_INTERVAL_MS = 250;
+const STARTUP_REPAINT_RETRY_INTERVAL_MS = 250;
 
 /** How long each thing may take. The first two grow with the size of the output, so they are asked for each time. */
 export interface NativeOutputPatience {
@@ -37,7 +37,7 @@ export const DEFAULT_NATIVE_OUTPUT_PATIENCE: NativeOutputPatience = Object.freez
   steadyStatePublishStallTimeoutMs: NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS,
 });
 
-export interface NativeRecoveryOptions {
+interface NativeRecoveryOptions {
   readonly nativeSinkState: SinkDeliveryState;
   readonly usingNativeOutput: boolean;
   readonly patience: NativeOutputPatience;
@@ -65,7 +65,7 @@ export interface NativeRecoveryOptions {
 }
 
 /** A wish to have the stage's surface built anew. */
-export interface SurfaceRecoveryRequest {
+interface SurfaceRecoveryRequest {
   readonly reason: string;
   readonly classification?: NativeStallClassification | null;
   readonly expectedWindowGeneration?: number | null;

@@ -4,7 +4,7 @@ import type { SharedTextureState } from '../program/sharedTextureHandle';
 import type { SinkDeliveryState, SteadyStateTarget } from '../program/sinkDeliveryState';
 
 /** Why no paint is asked for now. */
-export type SuppressionReason =
+type SuppressionReason =
   | 'requested-target-pending'
   | 'awaiting-texture-target-pending'
   | 'awaiting-texture-followup-paint-pending'

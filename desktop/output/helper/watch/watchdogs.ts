@@ -119,7 +119,7 @@ export function describeStall(watch: Watch, sink: WatchedSink): Stall {
   }
 }
 
-export type Remedy = 'rebuild-surface' | 'repaint' | 'give-up';
+type Remedy = 'rebuild-surface' | 'repaint' | 'give-up';
 
 /** The next rung of the ladder; `tried` is true when this watchdog has had its first remedy since the last image. */
 export function chooseRemedy(

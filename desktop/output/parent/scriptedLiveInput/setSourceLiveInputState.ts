@@ -18,7 +18,7 @@ const GO_LIVE_CONFIRM_TIMEOUT_MS = 250;
 const GO_LIVE_CONFIRM_POLL_INTERVAL_MS = 16;
 
 /** The main window, as far as it is operated from here. */
-export interface SourceWindow {
+interface SourceWindow {
   isDestroyed(): boolean;
   readonly page: {
     /** Runs a function in the page, as if a person had asked for it. */
@@ -29,7 +29,7 @@ export interface SourceWindow {
   };
 }
 
-export type LiveInputStateResult =
+type LiveInputStateResult =
   | { readonly ok: true; readonly changed: boolean; readonly state: string | null }
   | { readonly ok: false; readonly error: string; readonly state?: string | null };
 

@@ -21,7 +21,7 @@ export type FromPage =
 type Receiver = (texture: ReceivedTexture, metadata: unknown) => void;
 
 /** The document's side of the pictures that it shares with the main process. */
-export interface PageFrames {
+interface PageFrames {
   /** The main process wants to share pictures from now on, and waits there. */
   connect(address: string): void;
   receive(receiver: Receiver): void;
@@ -29,7 +29,7 @@ export interface PageFrames {
   take(canvas: HTMLCanvasElement): TakenFrame;
 }
 
-export interface PageFramesOptions {
+interface PageFramesOptions {
   readonly workerAddress: string;
   /** False: pictures reach the screen over 2d canvases. */
   readonly hasGpu: boolean;
