@@ -1,4 +1,4 @@
-// The engine's one door: every operation and constant that another room uses.
+// The engine's one door: all of its operations and constants.
 export * from './acoustics';
 export * from './analysis';
 export * from './camera';

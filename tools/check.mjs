@@ -1,7 +1,7 @@
-// Compiles every room against only what it may use, and checks style and the way of every import.
+// Compiles every room against only what it may use, and checks style and the way of every import and export.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { checkImports } from './checkImports.mjs';
+import { checkExports, checkImports } from './checkImports.mjs';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 const ROOMS = [
@@ -30,13 +30,13 @@ function run(title, command, args) {
 
 /** @returns {Promise<boolean>} whether everything is in order; what isn't has been printed */
 export async function check() {
-  const forbidden = checkImports();
-  for (const fault of forbidden) console.error(fault);
+  const faults = [...checkImports(), ...checkExports()];
+  for (const fault of faults) console.error(fault);
   const results = await Promise.all([
     run('style', 'node_modules/@biomejs/biome/bin/biome', ['check', '--colors=off']),
     ...ROOMS.map((room) => run(room, 'node_modules/typescript/bin/tsc', ['-p', room])),
   ]);
-  return forbidden.length === 0 && results.every(Boolean);
+  return faults.length === 0 && results.every(Boolean);
 }
 
 if (process.argv[1] === join(ROOT, 'tools/check.mjs')) {

@@ -1,5 +1,6 @@
 // Holds every import against the plan of the house: which rooms a file may enter, and by which door; which folders
-// stand below its own; and that no two files lean on each other. `npm run check` runs it; it takes no package.
+// stand below its own; and that no two files lean on each other. And every export: somebody has to take it.
+// `npm run check` runs it; it takes no package.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path/posix';
 import { ROOT } from './prepare.mjs';
@@ -49,7 +50,7 @@ const FLOORS = {
     'changelog',
     'support',
     'performer',
-    ['host', 'stage', 'display'],
+    ['host', 'stage'],
   ],
   'renderer/visualizer': [
     'gpu',
@@ -83,6 +84,8 @@ const FLOORS = {
 
 /** What the checks leave to the tests themselves. */
 const IS_TEST = /\.(?:test|bench|fixture)\.tsx?$|\/testing\//;
+const EXPORT =
+  /^export (?:declare )?(?:async )?(?:abstract )?(const|let|function|function\*|class|interface|type|enum) ([\w$]+)/gm;
 const IMPORT = /(?:^|[\s;])(?:import|export)\s[^'";]*?from\s*'([^']+)'|(?:^|[^.\w])import\s*\(?\s*'([^']+)'/g;
 
 function listSources() {
@@ -92,11 +95,11 @@ function listSources() {
       const path = `${folder}/${entry.name}`;
       if (entry.isDirectory()) {
         if (entry.name !== 'node_modules') walk(path);
-      } else if (/\.(?:tsx?|mjs)$/.test(path) && !IS_TEST.test(path))
-        sources.set(path, readFileSync(join(ROOT, path), 'utf8'));
+      } else if (/\.(?:tsx?|mjs)$/.test(path)) sources.set(path, readFileSync(join(ROOT, path), 'utf8'));
     }
   };
-  for (const room of ['engine', 'shared', 'renderer', 'desktop', 'shell', 'native']) walk(room);
+  for (const room of ['engine', 'shared', 'renderer', 'desktop', 'shell', 'native', 'tools', 'tests'])
+    walk(room);
   return sources;
 }
 
@@ -175,8 +178,25 @@ function findNamesakes(paths) {
   return faults;
 }
 
+/** @returns {string[]} one line for each name that a file exports and no other mentions, tests among them */
+export function checkExports(sources = listSources()) {
+  const mentions = new Map();
+  for (const text of sources.values())
+    for (const word of new Set(text.match(/[\w$]+/g))) mentions.set(word, (mentions.get(word) ?? 0) + 1);
+  const faults = [];
+  for (const [file, text] of sources)
+    for (const [, kind, name] of text.matchAll(EXPORT)) {
+      // The doors #engine and #shared offer their operations and constants whole.
+      const isOffered = /^(?:engine|shared)\//.test(file) && !['interface', 'type'].includes(kind);
+      if (mentions.get(name) === 1 && !isOffered)
+        faults.push(`${file} exports ${name}, which no other file names.`);
+    }
+  return faults;
+}
+
 /** @returns {string[]} one line for each import that the plan forbids, and for names that differ only in case */
-export function checkImports(sources = listSources()) {
+export function checkImports(allSources = listSources()) {
+  const sources = new Map([...allSources].filter(([path]) => !IS_TEST.test(path)));
   const faults = findNamesakes(sources.keys());
   const graph = new Map();
   const find = (file, specifier) => {

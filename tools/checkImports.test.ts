@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { checkImports } from './checkImports.mjs';
+import { checkExports, checkImports } from './checkImports.mjs';
 
 const judge = (...files: [path: string, imported: string][]) =>
   checkImports(new Map(files.map(([path, imported]) => [path, `import { one } from '${imported}';`])));
@@ -44,5 +44,17 @@ test('what the plan allows passes, but no files that lean on each other', () => 
 test('two names that differ only in case are refused', () => {
   expect(judge(['engine/Ring.tsx', 'react'], ['engine/ring.ts', 'react'])).toEqual([
     'engine/Ring.tsx and engine/ring.ts have one name on macOS and Windows.',
+  ]);
+});
+
+test('what a file exports, another one names', () => {
+  const sources = new Map([
+    ['renderer/a.ts', 'export type Used = 1;\nexport async function left() {}\nconst own = left();'],
+    ['renderer/a.test.ts', "import type { Used } from './a';"],
+    ['engine/b.ts', 'export const offered = 1;\nexport interface Forgotten {}'],
+  ]);
+  expect(checkExports(sources)).toEqual([
+    'renderer/a.ts exports left, which no other file names.',
+    'engine/b.ts exports Forgotten, which no other file names.',
   ]);
 });
