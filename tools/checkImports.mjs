@@ -85,7 +85,7 @@ const FLOORS = {
 /** What the checks leave to the tests themselves. */
 const IS_TEST = /\.(?:test|bench|fixture)\.tsx?$|\/testing\//;
 const EXPORT =
-  /^export (?:declare )?(?:async )?(?:abstract )?(const|let|function|function\*|class|interface|type|enum) ([\w$]+)/gm;
+  /^export (?:declare )?(?:async )?(?:abstract )?(const|let|function\*?|class|interface|type|enum) ([\w$]+)/gm;
 const IMPORT = /(?:^|[\s;])(?:import|export)\s[^'";]*?from\s*'([^']+)'|(?:^|[^.\w])import\s*\(?\s*'([^']+)'/g;
 
 function listSources() {
