@@ -180,6 +180,8 @@ describe('the update notice', () => {
     await click('Later');
     await push({ ...again, progress: { percent: 50, transferred: 1, total: 2, bytesPerSecond: 1 } });
     await push({ ...again, phase: 'waiting-for-safe-output', blockedReason: 'output-active' });
+    await push({ ...again, phase: 'checking' });
+    await push({ ...again, phase: 'available', blockedReason: 'output-active' });
     expect(panel()).toBeNull();
     await push({ ...again, phase: 'error', error: 'update-install-failed' });
     expect(panel()).not.toBeNull();
@@ -231,6 +233,9 @@ describe('the update notice', () => {
     expect(buttons()).toEqual(['Dismiss', 'Retry', 'Download installer']);
     await push({ phase: 'error', error: UPDATE_MEMORY_LOST, downloadPage: null });
     expect(buttons()).toEqual(['Dismiss', 'Retry']);
+    await push({ phase: 'error', installRecoveryRequired: true, downloadPage: null });
+    expect(buttons()).toEqual(['Dismiss', 'Retry']);
+    expect(panel()).not.toHaveTextContent('installer');
   });
 
   test('stays away where no desktop stands behind the page, and never shrinks', async () => {

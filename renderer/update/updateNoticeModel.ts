@@ -103,6 +103,7 @@ export function describeUpdates(
   const offer = OFFER_PHASES.includes(phase) ? update : null;
   const isChecking = pending === 'check' || phase === 'checking';
   const isMemoryLost = phase === 'error' && status.error === UPDATE_MEMORY_LOST;
+  const offersInstaller = (isRecovering || isMemoryLost) && (update !== null || status.downloadPage !== null);
 
   const versionLabel = formatUpdateVersionLabel(status);
   const identity = [versionLabel, formatUpdateBuildLabel(status)].filter(Boolean).join(' · ');
@@ -131,11 +132,11 @@ export function describeUpdates(
   else if (isRecovering)
     panel = {
       eyebrow: 'Update didn’t finish',
-      title: 'You can try again or use the installer',
+      title: offersInstaller ? 'You can try again or use the installer' : 'You can try again',
       paragraphs: [
         lacksInstaller
           ? describeDownloadPage(status)
-          : 'Tessel is still available. Download the installer to finish updating, or try again.',
+          : `Tessel is still available.${offersInstaller ? ' Download the installer to finish updating, or try again.' : ''}`,
       ],
       notes: [],
       primary: null,
@@ -165,7 +166,7 @@ export function describeUpdates(
     phase,
     isChecking,
     hasOffer: offer !== null,
-    offersInstaller: (isRecovering || isMemoryLost) && (update !== null || status.downloadPage !== null),
+    offersInstaller,
     versionLabel,
     controlLabel,
     accessibleName,

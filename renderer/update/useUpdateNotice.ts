@@ -24,15 +24,18 @@ export function useUpdateNotice() {
   useEffect(() => {
     if (!updates) return;
     let isMounted = true;
-    let known: string | null = null;
+    let told: DesktopUpdateStatus | null = null;
     const receive = (next: DesktopUpdateStatus) => {
       if (!isMounted) return;
       setStatus(next);
       setLocalError(null);
-      // Whoever has put the panel away keeps it away, however a download or a show goes on.
-      const trouble = next.installRecoveryRequired ? `${next.error} ${next.update?.version}` : null;
-      if (next.phase === 'available' || (trouble !== null && trouble !== known)) setOpen(true);
-      known = trouble;
+      if (next.phase === 'checking') return;
+      // Whoever has put the panel away keeps it away, however often a show begins, until there is something new to say.
+      const isOffer = next.phase === 'available' || next.installRecoveryRequired;
+      const isNews =
+        next.update?.version !== told?.update?.version || (next.error !== null && next.error !== told?.error);
+      if (isOffer && (!told || isNews)) setOpen(true);
+      told = isOffer ? next : null;
     };
     const unsubscribe = updates.subscribeStatus(receive);
     updates.getStatus().then(receive, () => {});
