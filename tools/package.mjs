@@ -65,7 +65,7 @@ exec node "$program/dist/desktop/main.js" "$@"
 
 /**
  * What a build settles about its updates.
- * @typedef {{ buildId: string, gitSha: string, downloadsOrigin: string, releasePublicKey: string }} Settings
+ * @typedef {{ buildId: string, gitSha: string, downloadsOrigin: string, releasePublicKey: string, downloadPage?: string }} Settings
  */
 
 /**
@@ -73,7 +73,7 @@ exec node "$program/dist/desktop/main.js" "$@"
  * @param {Settings} settings
  * @returns {string[]} a sentence for each setting
  */
-export function judgeSettings({ buildId, gitSha, downloadsOrigin, releasePublicKey }) {
+export function judgeSettings({ buildId, gitSha, downloadsOrigin, releasePublicKey, downloadPage }) {
   if (!releasePublicKey) return [];
   const origin = URL.canParse(downloadsOrigin) ? new URL(downloadsOrigin) : null;
   const isKey = () => {
@@ -88,6 +88,8 @@ export function judgeSettings({ buildId, gitSha, downloadsOrigin, releasePublicK
     'TESSEL_BUILD_ID is two numbers with a dot between, such as 52.1': /^[1-9]\d*\.[1-9]\d*$/.test(buildId),
     'TESSEL_DOWNLOADS_ORIGIN is the https address of a host, with nothing behind its name':
       origin?.protocol === 'https:' && origin.origin === downloadsOrigin,
+    'TESSEL_DOWNLOAD_PAGE is an https address, or left out':
+      !downloadPage || (URL.canParse(downloadPage) && new URL(downloadPage).protocol === 'https:'),
     'The source is a git checkout, whose commit the release names': /^[0-9a-f]{40}$/.test(gitSha),
   }).flatMap(([rule, holds]) => (holds ? [] : [rule]));
 }
@@ -183,7 +185,7 @@ if (process.argv[1] === join(ROOT, 'tools/package.mjs')) {
     const { build, BUILD_CONFIG } = await import('./build.mjs');
     const faults = judgeSettings(BUILD_CONFIG);
     if (faults.length > 0) {
-      console.error(`This release could never update itself. It needs:\n${faults.join('\n')}`);
+      console.error(`This release could not keep people up to date. It needs:\n${faults.join('\n')}`);
       process.exitCode = 1;
     } else {
       await build();

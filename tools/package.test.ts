@@ -23,6 +23,7 @@ test('a release that could never update itself is refused, with the setting that
     [{ buildId: 'v52' }, 'TESSEL_BUILD_ID'],
     [{ downloadsOrigin: 'http://downloads.example' }, 'TESSEL_DOWNLOADS_ORIGIN'],
     [{ downloadsOrigin: 'https://downloads.example/' }, 'TESSEL_DOWNLOADS_ORIGIN'],
+    [{ downloadPage: 'downloads.example/tessel' }, 'TESSEL_DOWNLOAD_PAGE'],
     [{ releasePublicKey: 'release.pem.pub' }, 'TESSEL_RELEASE_PUBLIC_KEY'],
     [{ gitSha: '' }, 'git checkout'],
   ] as const)

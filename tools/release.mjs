@@ -72,9 +72,11 @@ async function openSite(keyFile, site) {
     const pages = [];
     for (let at = 0; at < releases.length; at += PAGE_RELEASES)
       pages.push(releases.slice(at, at + PAGE_RELEASES));
+    // Programs refuse a lower number than they have seen, also from a maker who has lost this folder and begins anew.
+    const next = Math.max(revision + 1, Math.floor(Date.now() / 1000));
     const catalog = createSignedCatalog(
       { privateKey },
-      { catalogId, origin, releases: pages, revision: revision + 1, disabled },
+      { catalogId, origin, releases: pages, revision: next, disabled },
     );
     validateNativeIndex(catalog.index, { catalogId, origin });
     for (const [address, bytes] of catalog.files)
