@@ -80,7 +80,7 @@ test('a newcomer is led to the sources once, and a demo that fails can be tried 
 
 test('dropped files play, and keys and pointer find their way through them', async () => {
   const { setChromeHold, hideChrome } = await openDock();
-  drag('drop', [new File([], 'Album')]);
+  drag('drop', [new File([], 'film.mp4', { type: 'video/mp4' })]);
   await expect.element(page.getByRole('status')).toHaveTextContent('Drop the songs themselves.');
   const files = [waveFile('a.wav'), new File(['b'], 'notes.txt', { type: 'text/plain' }), waveFile('b.wav')];
   drag('dragenter', files);

@@ -41,7 +41,7 @@ export function useAudioFileDrop({
   onDropFiles,
 }: {
   enabled: boolean;
-  /** There are none when a folder was dropped, or a file that nobody could tell from a song before. */
+  /** There are none when only other files or folders were dropped. */
   onDropFiles: (songs: File[]) => void;
 }): number {
   const [count, setCount] = useState(0);
@@ -81,8 +81,7 @@ export function useAudioFileDrop({
       event.preventDefault();
       depth = 0;
       setCount(0);
-      const songs = [...event.dataTransfer!.files].filter(isAudioFile);
-      if (songs.length > 0 || countDraggedAudioItems(event) > 0) onDropFilesRef.current(songs);
+      onDropFilesRef.current([...event.dataTransfer!.files].filter(isAudioFile));
     });
     return () => {
       listening.abort();
