@@ -48,6 +48,8 @@ export interface BrowserHost {
   open(request: PageRequest): Promise<BrowserPage>;
   /** Unloads the page without asking it; its `closed` follows. */
   close(page: BrowserPage): void;
+  /** Somebody closes a window that isn't there yet: a browser that hangs while it starts must not keep them waiting. */
+  hurry(): void;
   /** Ends everything at once, however frozen it is; each page's `closed` follows. */
   kill(): void;
   profileFolder(): string;
@@ -102,6 +104,8 @@ const OPEN_ATTEMPTS = 20;
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   let live: Running | null = null;
+  /** Gives up the start of a browser that is on its way with its first window. */
+  let starting: AbortController | null = null;
   let lastExit: Promise<unknown> = Promise.resolve();
   let graphicsDevice: GraphicsDevice | null = null;
   /** Windows open one after the other: the browser doesn't say for which request a new one stands. */
@@ -220,6 +224,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function openFirst(request: PageRequest): Promise<BrowserPage> {
     const profileFolder = options.profileFolder();
+    const start = new AbortController();
+    starting = start;
     await lastExit;
     await whenProfileIsFree(profileFolder);
     const address = request.address ?? EMPTY_PAGE;
@@ -241,6 +247,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
           asRoot: options.asRoot,
           switches: [...options.switches(), ...(request.switches ?? [])],
         }),
+        start.signal,
       );
       browser.exited.then(entrance.close);
       browser.exited.then(endSharing);
@@ -267,6 +274,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (!live) options.ended();
       throw error;
     } finally {
+      starting = null;
       prepared();
     }
   }
@@ -323,6 +331,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     }
   }
 
+  async function hurry() {
+    const start = starting;
+    await sleep(END_PATIENCE_MS);
+    if (!start || starting !== start) return;
+    start.abort();
+    kill();
+  }
+
   function kill() {
     if (!live) return;
     live.isKilled = true;
@@ -348,6 +364,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         await sleep(500);
       }
     },
+    hurry,
     kill,
   };
 }

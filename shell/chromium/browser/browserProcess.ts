@@ -40,13 +40,18 @@ const PROFILE_TAKEN: readonly unknown[] = [0, 21];
 /** The last one may still be on its way out, and not every system lets others see that. */
 const START_PATIENCE_MS = 5000;
 
-/** Rejects with one sentence when the browser can't be started or ends before it answers. */
+/**
+ * Rejects with one sentence when the browser can't be started or ends before it answers, as it does when the signal says
+ * that nobody waits for it any more.
+ */
 export async function startBrowser(
   executable: string,
   args: readonly string[],
+  signal?: AbortSignal,
   giveUpAtMs = performance.now() + START_PATIENCE_MS,
 ): Promise<BrowserProcess> {
   const bus = (await isSessionBusSilent()) && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
+  signal?.throwIfAborted();
   const child: ChildProcess = spawn(executable, args, {
     // Its own process group: a terminal's Ctrl+C ends the application in order, and that ends the browser.
     detached: true,
@@ -64,21 +69,25 @@ export async function startBrowser(
     });
     child.on('exit', (code, signal) => resolve({ code, signal }));
   });
+  const kill = () => {
+    if (child.pid !== undefined) killBrowser(child.pid);
+  };
   exited.then(() => {
     connection.end(BROWSER_ENDED);
     // A frozen page doesn't notice that its browser has ended.
-    if (child.pid !== undefined) killBrowser(child.pid);
+    kill();
   });
+  signal?.addEventListener('abort', kill);
 
   try {
     await connection.browser.send('Browser.getVersion');
   } catch {
-    const { code, signal } = await exited;
+    const { code, signal: killer } = await exited;
     if (PROFILE_TAKEN.includes(code) && performance.now() < giveUpAtMs) {
       await sleep(200);
-      return startBrowser(executable, args, giveUpAtMs);
+      return startBrowser(executable, args, signal, giveUpAtMs);
     }
-    const reason = readReason(lastWords) || (signal ?? `exit code ${code}`);
+    const reason = readReason(lastWords) || (killer ?? `exit code ${code}`);
     if (/X server|display/i.test(reason))
       throw new Error(
         `The display ${process.env.DISPLAY} can not be reached: set DISPLAY right, or unset it to run without one.`,
@@ -92,6 +101,6 @@ export async function startBrowser(
     devTools: connection.browser,
     attach: connection.attach,
     exited,
-    kill: () => killBrowser(child.pid!),
+    kill,
   };
 }

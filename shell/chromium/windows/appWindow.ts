@@ -82,7 +82,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   }
   const opening = open();
   opening.catch((error) => {
-    context.failed(error);
+    if (!isClosing) context.failed(error);
     closed();
   });
 
@@ -112,6 +112,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     if (!isDestroyed) {
       if (isHeldBack((event) => emit('close', event))) return null;
       isClosing = true;
+      if (!isOpen) host.hurry();
       opening.then(host.close).catch(closed);
     }
     return whenClosed;
