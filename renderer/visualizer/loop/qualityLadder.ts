@@ -142,8 +142,13 @@ function decide(
   }
   state.stableWindowCount += 1;
   if (state.stableWindowCount < STABLE_WINDOWS_BEFORE_STEP_UP) return;
-  state.currentRung += 1;
-  state.stepUpCount += 1;
+  climbTo(state, currentRung + 1);
+}
+
+/** Goes up to a rung that has to prove itself. */
+export function climbTo(state: QualityLadderState, rung: number): void {
+  state.stepUpCount += rung - state.currentRung;
+  state.currentRung = rung;
   state.windowsSinceStepUp = 0;
   state.stableWindowCount = 0;
 }

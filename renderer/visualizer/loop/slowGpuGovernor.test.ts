@@ -75,6 +75,22 @@ describe('a software adapter', () => {
     expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.25, 0.375, 0.45]);
   });
 
+  test('one busy moment leaves no soft picture behind, and many make it no restless one', () => {
+    const busy = (moments: readonly number[]) => {
+      const isBusy = (frame: number) => moments.some((begin) => frame >= begin && frame < begin + 30);
+      const costMs = (rung: SlowGpuRung, frame: number) => drawing(25)(rung) * (isBusy(frame) ? 4 : 1);
+      return run({ frames: 4000, costMs }).rungs;
+    };
+    const calm = busy([]).at(-1);
+    const once = busy([2000]);
+    expect(once[2040]!.sizeScale).toBeLessThan(calm!.sizeScale);
+    expect(new Set(once.slice(2100))).toEqual(new Set([calm]));
+
+    const often = busy(Array.from({ length: 20 }, (_, index) => 2000 + 100 * index)).slice(2000);
+    const climbs = often.slice(1).filter((rung, frame) => rung!.sizeScale > often[frame]!.sizeScale);
+    expect(climbs.length).toBeLessThan(20);
+  });
+
   test('single late frames change nothing', () => {
     const { settled } = run({ costMs: (rung, frame) => (frame % 15 === 0 ? 120 : drawing(45)(rung)) });
     expect(settled.size).toBe(1);

@@ -4,6 +4,7 @@ import { createQualityLadderState, type QualityLadderState } from '../runtime/ad
 import type { RaysFor } from '../volume/raymarchVolumeMesh';
 import {
   advanceLadder,
+  climbTo,
   feedLadderTiming,
   type LadderTuning,
   resetLadder,
@@ -75,6 +76,9 @@ const TUNING: LadderTuning = {
   decisionFrameCount: 20,
   stepDownLongFrameCount: 6,
 };
+
+/** A fall is taken back when this many frames in a row would have been in time on the higher rung, too. */
+const RETURN_FRAMES = 36;
 
 /** Sound that waits for longer than this when a frame begins has been waiting for the GPU. */
 const BACKLOG_SECONDS = 0.08;
@@ -152,12 +156,38 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
   let easyFrames = 0;
   let releaseFrames = RELEASE_FRAMES.least;
   let framesSinceRelease = Number.POSITIVE_INFINITY;
+  /** The rung from which the picture fell, until it is back there. */
+  let fallenFrom: number | null = null;
+  let framesWithRoom = 0;
 
+  const startAt = (rung: number) => {
+    fallenFrom = null;
+    resetLadder(state, rung);
+  };
   const engage = (cause: NonNullable<typeof reason>, startRung: number) => {
     reason = cause;
     easyFrames = 0;
-    resetLadder(state, startRung);
+    startAt(startRung);
   };
+
+  /**
+   * Climbing rung by rung is for finding out what the GPU can do. What a busy moment has taken comes back at once, but
+   * never a rung that had just been tried: for those the ladder has its ceiling.
+   */
+  function takeBackFall(rungBefore: number) {
+    const { currentRung, recoveryCeilingRung, controllerSmoothedFrameCostMs: costMs } = state;
+    if (currentRung < rungBefore) {
+      fallenFrom = Math.max(fallenFrom ?? 0, rungBefore);
+      framesWithRoom = 0;
+    }
+    if (fallenFrom === null) return;
+    const highest = Math.min(fallenFrom, recoveryCeilingRung ?? fallenFrom);
+    const affordable = (TUNING.stableFrameTimeMs / costMs) * ladder.costs[currentRung];
+    const rung = ladder.costs.findLastIndex((cost, at) => at <= highest && cost < affordable);
+    framesWithRoom = rung > currentRung ? framesWithRoom + 1 : 0;
+    if (framesWithRoom >= RETURN_FRAMES) climbTo(state, rung);
+    if (state.currentRung >= fallenFrom) fallenFrom = null;
+  }
 
   /** Whether sound has been waiting for the GPU, frame after frame. */
   function notesBacklog({ backlogSeconds, diagnostics }: SlowGpuFrame): boolean {
@@ -190,7 +220,7 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
       if (isOther || ladder.isSoftware !== isSoftwareRenderer) {
         const previous = ladder.rungs[state.currentRung];
         ladder = buildLadder(isSoftwareRenderer, stepBudget, fullPixels);
-        resetLadder(state, findRung(ladder.rungs, previous));
+        startAt(findRung(ladder.rungs, previous));
       }
       const top = ladder.rungs.length - 1;
       if (isSoftwareRenderer && reason !== 'software-adapter') {
@@ -216,12 +246,14 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
         }
       }
       const { uiInteraction } = diagnostics;
+      const rungBefore = state.currentRung;
       advanceLadder(state, {
         costs: ladder.costs,
         tuning: TUNING,
         mayStepUp: true,
         held: () => uiInteraction.active,
       });
+      takeBackFall(rungBefore);
     },
   };
 }
