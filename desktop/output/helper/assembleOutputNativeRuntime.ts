@@ -46,7 +46,6 @@ interface OutputNativeRuntimeOptions
   readonly getConfig: () => Readonly<OutputConfig>;
   readonly getDisplays: () => readonly OutputDisplayRecord[];
   readonly isNativeOutputSinkEnabled: () => boolean;
-  readonly isTransportOutputConfigured: () => boolean;
   readonly isProgramOutputConfigured: () => boolean;
   readonly shouldUseAuthoritativeRenderHost: () => boolean;
   readonly isRuntimeActive: () => boolean;
@@ -134,7 +133,6 @@ export function assembleOutputNativeRuntime(inputs: OutputNativeRuntimeOptions) 
     repaint,
     pushNativeOutputTrace,
     markSinkUnhealthy: lifecycle.markSinkUnhealthy,
-    canEscalateSteadyStateStallRecovery: inputs.isTransportOutputConfigured,
     isStageLive,
     shouldExpectSteadyStatePublishes: () => demand.isRequested() && (isStageLive() || inputs.isGoingLive()),
   });

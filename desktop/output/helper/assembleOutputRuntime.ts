@@ -270,7 +270,6 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
     getConfig,
     getDisplays: options.getDisplays,
     isNativeOutputSinkEnabled: backend.isNativeOutputSinkEnabled,
-    isTransportOutputConfigured: isTransportConfigured,
     isProgramOutputConfigured: isProgramConfigured,
     shouldUseAuthoritativeRenderHost: authority.shouldUseAuthoritativeRenderHost,
     isRuntimeActive: authority.isRuntimeActive,

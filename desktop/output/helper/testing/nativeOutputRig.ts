@@ -191,7 +191,6 @@ export function createNativeOutputRig() {
     getConfig: () => config,
     getDisplays: () => [],
     isNativeOutputSinkEnabled: isSinkOn,
-    isTransportOutputConfigured: isSinkOn,
     isProgramOutputConfigured: () => isSinkOn() || isDisplayOn(),
     shouldUseAuthoritativeRenderHost: isHosted,
     isRuntimeActive: () => stage.window !== null,

@@ -110,8 +110,11 @@ test('an output that is restarted has as many tries as before', async () => {
   }
 });
 
-test('a show that freezes is asked for a frame, then built anew, and goes on', async () => {
-  await goOnAir();
+test.each([
+  ['other programs', ['syphon'] as const],
+  ['a screen or the preview alone', []],
+])('a show for %s that freezes is asked for a frame, then built anew, and goes on', async (_for, sinks) => {
+  await goOnAir(sinks);
   rig.report({ renderCount: 2 });
   await wait(1500);
   expect(rig.sink).toMatchObject({ phase: 'stalled', steadyStateRecoveryStage: 'repaint-requested' });
@@ -149,13 +152,11 @@ test('a stage that freezes on its way to being live has longer, and is built ane
   expect(rig.sink).toMatchObject({ surfaceRecoveryCount: 1, isRecovering: false });
 });
 
-test('without Syphon or Spout a frozen show is asked again and again, and never torn down', async () => {
+test('a frozen show can be restarted by hand before it is built anew', async () => {
   await goOnAir([]);
   rig.report({ renderCount: 2 });
-  await wait(15_000);
+  await wait(1500);
   expect(rig.windows).toHaveLength(1);
-  expect(rig.sink.surfaceRecoveryCount).toBe(0);
-  expect(rig.sink.repaintRequestCount).toBeGreaterThan(5);
   // The operator restarts the output, which begins by switching it off.
   const off = rig.configure({ directDisplay: { enabled: false, displayId: null } });
   await settle();

@@ -45,7 +45,6 @@ interface NativeRecoveryOptions {
   readonly shouldUseAuthoritativeRenderHost: () => boolean;
   readonly isStageLive: () => boolean;
   readonly shouldExpectSteadyStatePublishes: () => boolean;
-  readonly canEscalateSteadyStateStallRecovery: () => boolean;
   readonly surface: Pick<
     NativeStageSurface,
     'isNativeOutputStageActive' | 'getActiveNativeOutputStageWindowGeneration'
@@ -86,7 +85,6 @@ export function createNativeRecoveryRuntime({
   shouldUseAuthoritativeRenderHost,
   isStageLive,
   shouldExpectSteadyStatePublishes,
-  canEscalateSteadyStateStallRecovery,
   surface,
   surfaces,
   syncNativeOutputState,
@@ -120,7 +118,6 @@ export function createNativeRecoveryRuntime({
         : null,
     rendersForHost: shouldUseAuthoritativeRenderHost(),
     publishesExpected: shouldExpectSteadyStatePublishes(),
-    mayRebuildSteadyShow: canEscalateSteadyStateStallRecovery(),
   });
 
   const isWatchable = () =>
@@ -176,10 +173,10 @@ export function createNativeRecoveryRuntime({
       void requestFullNativeSurfaceRecovery({
         ...stall,
         expectedWindowGeneration: watch.generation,
-        isCurrent: () => isCurrent() && (!steady || canEscalateSteadyStateStallRecovery()),
+        isCurrent,
       });
     };
-    const remedy = chooseRemedy(watch.name, tried.has(watch.name), readStage());
+    const remedy = chooseRemedy(watch.name, tried.has(watch.name));
     if (remedy === 'give-up') markSinkUnhealthy(stall.reason);
     else if (remedy === 'rebuild-surface') rebuild();
     else {
@@ -192,9 +189,8 @@ export function createNativeRecoveryRuntime({
           expectedWindowGeneration: watch.generation,
           expectedSessionId: watch.sessionId,
         });
-        if (asked || !canEscalateSteadyStateStallRecovery()) {
-          watchFor('steady-state', 'steady-state repaint retry');
-        } else rebuild();
+        if (asked) watchFor('steady-state', 'steady-state repaint retry');
+        else rebuild();
       };
       // Refused only when nobody needs it any more, or the main process is gone.
       runUnsafeOutputWork(askForPaint, { isCurrent }).catch(() => {});

@@ -15,8 +15,6 @@ export interface WatchedStage {
   readonly rendersForHost: boolean;
   /** Somebody watches, and the stage is live or on its way there. */
   readonly publishesExpected: boolean;
-  /** A steady show may be interrupted to build its stage anew. */
-  readonly mayRebuildSteadyShow: boolean;
 }
 
 /** How things stood when a watchdog was armed. */
@@ -122,12 +120,8 @@ export function describeStall(watch: Watch, sink: WatchedSink): Stall {
 type Remedy = 'rebuild-surface' | 'repaint' | 'give-up';
 
 /** The next rung of the ladder; `tried` is true when this watchdog has had its first remedy since the last image. */
-export function chooseRemedy(
-  name: WatchdogName,
-  tried: boolean,
-  { mayRebuildSteadyShow }: Pick<WatchedStage, 'mayRebuildSteadyShow'>,
-): Remedy {
-  if (name === 'steady-state') return tried && mayRebuildSteadyShow ? 'rebuild-surface' : 'repaint';
+export function chooseRemedy(name: WatchdogName, tried: boolean): Remedy {
+  if (name === 'steady-state') return tried ? 'rebuild-surface' : 'repaint';
   return tried && name !== 'profile-render-ack' ? 'give-up' : 'rebuild-surface';
 }
 
