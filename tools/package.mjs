@@ -74,7 +74,7 @@ exec node "$program/dist/desktop/main.js" "$@"
  * @returns {string[]} a sentence for each setting
  */
 export function judgeSettings({ buildId, gitSha, downloadsOrigin, releasePublicKey, downloadPage }) {
-  if (!releasePublicKey) return [];
+  if (!releasePublicKey && !downloadsOrigin) return [];
   const origin = URL.canParse(downloadsOrigin) ? new URL(downloadsOrigin) : null;
   const isKey = () => {
     try {

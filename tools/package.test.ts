@@ -25,10 +25,11 @@ test('a release that could never update itself is refused, with the setting that
     [{ downloadsOrigin: 'https://downloads.example/' }, 'TESSEL_DOWNLOADS_ORIGIN'],
     [{ downloadPage: 'downloads.example/tessel' }, 'TESSEL_DOWNLOAD_PAGE'],
     [{ releasePublicKey: 'release.pem.pub' }, 'TESSEL_RELEASE_PUBLIC_KEY'],
+    [{ releasePublicKey: '' }, 'TESSEL_RELEASE_PUBLIC_KEY'],
     [{ gitSha: '' }, 'git checkout'],
   ] as const)
     expect(judgeSettings({ ...settings, ...change })).toEqual([expect.stringContaining(name)]);
-  expect(judgeSettings({ ...settings, releasePublicKey: '', buildId: '' })).toEqual([]);
+  expect(judgeSettings({ ...settings, releasePublicKey: '', downloadsOrigin: '' })).toEqual([]);
 });
 
 describe.skipIf(process.platform !== 'linux')('a packed Tessel', () => {
