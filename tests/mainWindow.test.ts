@@ -218,12 +218,15 @@ test('a window that comes back from the taskbar hears its keys at once', async (
 });
 
 test('on air, closing and reloading ask first, and only consent ends the show', async () => {
-  const setShowOnAir = (isOnAir: boolean) =>
-    tessel.page.evaluate(async (value) => {
+  const setShowOnAir = async (isOnAir: boolean) => {
+    // The page itself says once that it isn't, as soon as it stands.
+    await tessel.page.getByRole('button', { name: 'try the demo', exact: true }).waitFor();
+    await tessel.page.evaluate(async (value) => {
       desktopApi!.windowControls.setShowOnAir(value);
       // Messages arrive in order: when this one is answered, the first was heard.
       await desktopApi!.clipboard.writeText('heard');
     }, isOnAir);
+  };
   await setShowOnAir(true);
   // Refused, which must not be taken for the reason why the page goes away.
   const refused = tessel.page.waitForEvent('requestfailed');
@@ -242,8 +245,6 @@ test('on air, closing and reloading ask first, and only consent ends the show', 
   // A developer's tool may load the page anew, which is no reason to close it.
   await setShowOnAir(false);
   await tessel.page.reload();
-  // The page itself says once that it isn't on air, as soon as it stands.
-  await tessel.page.getByRole('button', { name: 'try the demo', exact: true }).waitFor();
   await setShowOnAir(true);
   display.xdotool('key', 'ctrl+w');
   await until('the question is there again', isAsking);
