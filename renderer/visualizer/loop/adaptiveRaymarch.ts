@@ -40,6 +40,7 @@ function resolveAdaptiveTuning(requestedFps: number): LadderTuning & { readonly 
     longFrameCostMs: 0.8 * targetFrameTimeMs,
     decisionFrameCount,
     stepDownLongFrameCount: Math.max(1, Math.round(0.1 * decisionFrameCount)),
+    ceilingHoldWindows: 30,
   };
 }
 

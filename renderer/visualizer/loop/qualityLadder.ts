@@ -7,7 +7,7 @@ const STEP_DOWN_SIZING = 0.9;
 const STABLE_WINDOWS_BEFORE_STEP_UP = 3;
 /** A step down this soon after a step up means that the rung above was too ambitious. */
 const RELAPSE_WINDOWS = 30;
-const CEILING_HOLD_WINDOWS = { least: 30, most: 900 };
+const LONGEST_CEILING_HOLD_WINDOWS = 900;
 
 /** The figures by which a ladder judges its frames; all follow from the rate it aims at. */
 export interface LadderTuning {
@@ -21,6 +21,8 @@ export interface LadderTuning {
   readonly longFrameCostMs: number;
   readonly decisionFrameCount: number;
   readonly stepDownLongFrameCount: number;
+  /** How long the first relapse holds the ladder below the rung that failed. */
+  readonly ceilingHoldWindows: number;
 }
 
 /** Takes in what the last finished frame took. */
@@ -123,7 +125,7 @@ function decide(
     state.stableWindowCount = 0;
     const rung = selectStepDownRung(costs, currentRung, costMs, tuning.targetFrameTimeMs);
     if (rung >= currentRung) return;
-    if (state.windowsSinceStepUp !== null) holdBelowRelapse(state);
+    if (state.windowsSinceStepUp !== null) holdBelowRelapse(state, tuning.ceilingHoldWindows);
     state.stepDownCount += currentRung - rung;
     state.currentRung = rung;
     return;
@@ -154,12 +156,12 @@ export function climbTo(state: QualityLadderState, rung: number): void {
 }
 
 /** Each relapse holds the ladder below the rung that failed for twice as long as the one before. */
-function holdBelowRelapse(state: QualityLadderState): void {
+function holdBelowRelapse(state: QualityLadderState, leastHoldWindows: number): void {
   state.windowsSinceStepUp = null;
   state.recoveryCeilingHoldWindows = clamp(
     2 * state.recoveryCeilingHoldWindows,
-    CEILING_HOLD_WINDOWS.least,
-    CEILING_HOLD_WINDOWS.most,
+    leastHoldWindows,
+    LONGEST_CEILING_HOLD_WINDOWS,
   );
   state.recoveryCeilingRung = Math.max(0, state.currentRung - 1);
   state.recoveryCeilingWindowsRemaining = state.recoveryCeilingHoldWindows;

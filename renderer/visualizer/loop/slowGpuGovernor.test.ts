@@ -56,7 +56,7 @@ describe('a software adapter', () => {
     expect(settled.size).toBe(1);
     const [rung] = settled as Set<SlowGpuRung>;
     if (speed === 'fast') expect(rung).toEqual(FULL);
-    else if (speed === 'hopeless') expect(rung).toMatchObject({ sizeScale: 0.375, stepLimit: 32 });
+    else if (speed === 'hopeless') expect(rung).toMatchObject({ sizeScale: 0.6, stepLimit: 48 });
     else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
   });
 
@@ -72,7 +72,7 @@ describe('a software adapter', () => {
 
   test('a larger window is drawn at a smaller share, never below what can be made out', () => {
     const lowest = (fullPixels: number) => run({ fullPixels, costMs: () => 900 }).governor.rung?.sizeScale;
-    expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.25, 0.375, 0.45]);
+    expect([3840 * 2160, 1280 * 800, 640 * 400].map(lowest)).toEqual([0.4, 0.6, 0.6]);
   });
 
   test('one busy moment leaves no soft picture behind, and many make it no restless one', () => {

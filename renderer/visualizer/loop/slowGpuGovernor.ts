@@ -39,11 +39,12 @@ const GPU_RUNGS: readonly SlowGpuRung[] = [
 /** A software adapter starts here, so that its first seconds are fluent, and climbs from there. */
 const SOFTWARE_START: SlowGpuRung = { raysFor: 'blocks', smaa: false, sizeScale: 0.6, stepLimit: 48 };
 
-/** A processor has few rays to give, and time enough to share each out. */
+/**
+ * A processor has few rays to give, and time enough to share each out. Stretched too far, the blocks that share a ray
+ * can be seen, and little would be gained: most of a small picture's time goes elsewhere.
+ */
 const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.25, stepLimit: 32 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.375, stepLimit: 32 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.45, stepLimit: 40 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.4, stepLimit: 48 },
   SOFTWARE_START,
   { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 48 },
   { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 48 },
@@ -60,7 +61,7 @@ const FRAME_COST = {
 };
 
 /** Shapes can't be told apart in a picture smaller than this, and it would hardly be cheaper: the sound has its price too. */
-const FEWEST_PIXELS = 140_000;
+const FEWEST_PIXELS = { pixels: 140_000, blocks: 500_000 };
 /** In any size a picture may be drawn at this share. */
 const SMALLEST_START = 0.45;
 
@@ -75,6 +76,8 @@ const TUNING: LadderTuning = {
   longFrameCostMs: 1.5 * TARGET_FRAME_TIME_MS,
   decisionFrameCount: 20,
   stepDownLongFrameCount: 6,
+  // Other programs may have taken the time: a rung that is really too much fails again, and waits twice as long.
+  ceilingHoldWindows: 12,
 };
 
 /** A fall is taken back when this many frames in a row would have been in time on the higher rung, too. */
@@ -131,7 +134,8 @@ function buildLadder(isSoftware: boolean, stepBudget: number, fullPixels: number
     return FRAME_COST.bakeAndShow + (fullPixels / 1e6) * rung.sizeScale ** 2 * perPixel;
   };
   const visible = (isSoftware ? SOFTWARE_RUNGS : GPU_RUNGS).filter(
-    ({ sizeScale }) => sizeScale >= SMALLEST_START || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS,
+    ({ sizeScale, raysFor }) =>
+      sizeScale >= SMALLEST_START || fullPixels * sizeScale ** 2 >= FEWEST_PIXELS[raysFor],
   );
   const rungs = visible.filter((rung, index) => index === 0 || costOf(rung) > costOf(visible[index - 1]));
   return { isSoftware, stepBudget, fullPixels, rungs, costs: rungs.map(costOf) };
