@@ -16,6 +16,11 @@ export interface ReceivedTexture {
   release(): void;
 }
 
+export interface PictureSize {
+  readonly width: number;
+  readonly height: number;
+}
+
 /** What a canvas showed when it had just been drawn, to be given out or dropped once that is known. */
 export interface TakenFrame {
   /** Gives it out, with plain data beside it, if the main process takes this page's frames. */
@@ -43,8 +48,8 @@ export interface PageShell {
   subscribe(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void): () => void;
   /** Gets every picture that the main process sends to this document. There is one receiver: the last one. */
   receiveTextures(receiver: (texture: ReceivedTexture, metadata: unknown) => void): void;
-  /** Reads a canvas in the very task in which it was drawn: in a later one most are empty. */
-  takeFrame(canvas: HTMLCanvasElement): TakenFrame;
+  /** Reads a canvas in the very task in which it was drawn: in a later one most are empty. Gives it any size. */
+  takeFrame(canvas: HTMLCanvasElement, size?: PictureSize): TakenFrame;
   /**
    * Hears that the line to the main process was lost and stands again. Requests that were under way have failed; a
    * one-way message may have been lost, so what the main process must know is to be said once more.

@@ -73,7 +73,7 @@ test('finished frames come out with exactly the pixels of the page, whatever siz
     });
     const [first, last] = seen.pixels;
     expect(first).toEqual([77, expect.any(Number), expect.any(Number), 255]);
-    expect(last).toEqual(first);
+    expect(last).toEqual([99, ...first!.slice(1)]);
   }
 
   // Whoever keeps all of them stops the paints, and nothing else.

@@ -21,10 +21,19 @@ function RenderRequesterRegistration({
   registerRenderRequester,
 }: Pick<StageSession, 'registerRenderRequester'>) {
   const requestFrame = useThree((state) => state.invalidate);
+  const drawFrame = useThree((state) => state.advance);
   useEffect(() => {
-    registerRenderRequester(() => requestFrame());
-    return () => registerRenderRequester(null);
-  }, [requestFrame, registerRenderRequester]);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    registerRenderRequester((isLate) => {
+      clearTimeout(timer);
+      if (isLate) timer = setTimeout(() => drawFrame(performance.now()));
+      else requestFrame();
+    });
+    return () => {
+      clearTimeout(timer);
+      registerRenderRequester(null);
+    };
+  }, [requestFrame, drawFrame, registerRenderRequester]);
   return null;
 }
 

@@ -51,15 +51,18 @@ function merge(
   };
 }
 
+/** Asks for a frame; one that is late already shouldn't wait for the display. */
+export type RequestFrame = (isLate?: boolean) => void;
+
 /** Turns many requests into few frames: one is under way, and at most one more follows it. */
-export function createStageRenderRequestQueue({ requestRender }: { requestRender: () => void }) {
+export function createStageRenderRequestQueue({ requestRender }: { requestRender: RequestFrame }) {
   let pending: StageRenderRequest | null = null;
   let followup: StageRenderRequest | null = null;
   let askedAtMs = 0;
 
-  function render(nowMs: number) {
+  function render(nowMs: number, isLate = false) {
     askedAtMs = nowMs;
-    requestRender();
+    requestRender(isLate);
   }
 
   return {
@@ -93,7 +96,7 @@ export function createStageRenderRequestQueue({ requestRender }: { requestRender
       };
       pending = followup;
       followup = null;
-      if (pending) render(nowMs);
+      if (pending) render(nowMs, true);
       return { renderMetadata, triggeredFollowup: pending !== null };
     },
   };

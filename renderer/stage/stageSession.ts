@@ -45,7 +45,11 @@ import { createDesktopAudioRuntimeController } from './desktopAudioRuntimeContro
 import { createLiveInputRecord } from './liveInputRecord';
 import { createProgramPacing } from './programPacing';
 import { createRenderedStage } from './renderedStage';
-import { createStageRenderRequestQueue, type StageRenderReason } from './renderRequestQueue';
+import {
+  createStageRenderRequestQueue,
+  type RequestFrame,
+  type StageRenderReason,
+} from './renderRequestQueue';
 import { createRequestLedger } from './requestLedger';
 import { createReturningDevice } from './returningDevice';
 import { createStageCommands, describeSource } from './stageCommands';
@@ -121,8 +125,8 @@ export function createStageSession({
   let sourcePhase = audioSession.getStatus().sourceSession.phase;
   let rebuiltSessionId: string | null = null;
 
-  let requester: (() => void) | null = null;
-  const requestFrame = () => requester?.();
+  let requester: RequestFrame | null = null;
+  const requestFrame: RequestFrame = (isLate) => requester?.(isLate);
   const renders = createStageRenderRequestQueue({ requestRender: requestFrame });
   const requestRender = (reason: StageRenderReason) => void renders.requestStageRender(reason);
 
@@ -374,7 +378,7 @@ export function createStageSession({
     view,
     controlsRef,
     liveControlSignalRef,
-    registerRenderRequester(next: (() => void) | null) {
+    registerRenderRequester(next: RequestFrame | null) {
       requester = next;
       next?.();
     },

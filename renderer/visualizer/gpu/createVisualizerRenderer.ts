@@ -83,6 +83,9 @@ export function whenFrameShown(renderer: WebGPURenderer): Promise<void> {
   return shownFrames.get(renderer) ?? Promise.resolve();
 }
 
+/** Whether a frame stands on the canvas as soon as it is drawn, before the GPU has done it. */
+export const showsAtOnce = (renderer: WebGPURenderer): boolean => !shownFrames.has(renderer);
+
 function drawThrough(renderer: WebGPURenderer, screen: ScreenPath): void {
   const render = renderer.render.bind(renderer);
   renderer.render = (scene, camera) => {
@@ -91,7 +94,8 @@ function drawThrough(renderer: WebGPURenderer, screen: ScreenPath): void {
     render(scene, camera);
     if (!toScreen) return;
     renderer.setRenderTarget(null); // The library leaves its output target bound.
-    shownFrames.set(renderer, screen.present());
+    const shown = screen.present();
+    if (shown) shownFrames.set(renderer, shown);
   };
 }
 
@@ -182,7 +186,7 @@ export async function createVisualizerRenderer(
 
   if (!drawsInSoftware) {
     const { apply } = deferCanvasSize(canvas);
-    screen = { prepare: apply, present: () => Promise.resolve(), dispose: () => {} };
+    screen = { prepare: apply, present: () => null, dispose: () => {} };
   }
   sizeRendererToParent(renderer, canvas, initialPixelRatio);
   try {

@@ -4,8 +4,8 @@ import { NearestFilter, RenderTarget, UnsignedByteType, Vector2, type WebGPURend
 export type ScreenPath = {
   /** Called before a draw that ends on the screen. */
   readonly prepare: () => void;
-  /** Called after it; settles in the very task in which the canvas holds the frame. */
-  readonly present: () => Promise<void>;
+  /** Called after it; settles in the very task in which the canvas holds the frame. Null: it does already. */
+  readonly present: () => Promise<void> | null;
   readonly dispose: () => void;
 };
 

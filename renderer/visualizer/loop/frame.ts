@@ -1,7 +1,8 @@
 import type { Camera, Object3D } from 'three/webgpu';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
-import type { ControlsOutcome, RaymarchInstrument } from '../runtime/raymarchInstrument';
+import type { AppliedControls } from '../runtime/controlApplication';
+import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { ClockReading, ExternalFrameState } from './frameClocks';
 import type { SurfaceSize } from './frameDiagnostics';
 import type { Presentation } from './presentationLog';
@@ -36,7 +37,7 @@ export interface Frame extends DrawableFrame {
   readonly isExternalConsumer: boolean;
   readonly isExternalFrameLost: boolean;
   readonly deltaTime: number;
-  readonly applied: ControlsOutcome;
+  readonly applied: AppliedControls & { readonly controlsChanged: boolean };
   readonly pipeline: PostPipeline | null;
   readonly postNodes: PostNodes | null;
   readonly suppressPlaybackTelemetryActive: boolean;

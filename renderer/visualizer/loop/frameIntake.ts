@@ -127,8 +127,7 @@ export function beginFrame(
       controlsVersion: props.structuralControlVersion ?? 0,
       liveControlVersion: context.lastLiveControlVersion,
     },
-    // Whoever counts frames waits for one that says that the controls have arrived.
-    isAskedFor: isRequested || cameraRenderDue || (hasDrainedControls && Boolean(props.onStageRender)),
+    isAskedFor: isRequested || hasDrainedControls || cameraRenderDue,
     externalFrame,
     isExternalConsumer,
     isExternalFrameLost,

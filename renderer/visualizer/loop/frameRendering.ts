@@ -248,7 +248,7 @@ function draw(
     changed:
       !input.freeRunning ||
       frame.isAskedFor ||
-      applied.pictureChanged ||
+      applied.controlsChanged ||
       output.contentChanged === true ||
       !presentations.isShown(frame.presentation),
   });

@@ -121,7 +121,7 @@ test.each([
   let nowMs = 1000;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
   const renderProfile = resolveRenderQualityProfile({ qualityPreset: 'auto' });
-  const surface = createSurface({ renderProfile, onStageRender: undefined }, backend);
+  const surface = createSurface({ renderProfile }, backend);
   const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = surface;
   const PAUSED = { sourcePhase: 'paused' };
   const full = { pixelRatio: 1, steps: 70 };
@@ -148,8 +148,6 @@ test.each([
     expect(await rest(200)).toEqual([small]);
   }
   expect(await rest(1000)).toEqual([full]);
-  loop.queueStructuralControls({ ...controlsRef.current, densityGain: 3, performanceHudEnabled: true });
-  expect(await rest(1000)).toEqual([]);
   camera.position.x += 1;
   expect(await rest(1000)).toEqual([small, full]);
   sound.latest = heard(3);
@@ -174,7 +172,7 @@ test('a frame is taken as soon as it is drawn, given out once it is finished, an
   };
   const { frames } = createSurface({ takeFrame }, { device: { adapterInfo: {}, queue } });
   await frames(1);
-  expect(steps.splice(0)).toEqual(['submitted', 'taken', 'given']);
+  expect(steps.splice(0)).toEqual(['taken', 'submitted', 'given']);
   queue.onSubmittedWorkDone = () => Promise.reject(new Error('The GPU is gone.'));
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   await frames(1);
