@@ -1,8 +1,7 @@
 import type { Camera, Object3D } from 'three/webgpu';
 import type { RuntimeDiagnostics } from '../diagnostics/runtimeDiagnostics';
 import type { PostNodes, PostPipeline } from '../post/postNodes';
-import type { AppliedControls } from '../runtime/controlApplication';
-import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
+import type { ControlsOutcome, RaymarchInstrument } from '../runtime/raymarchInstrument';
 import type { ClockReading, ExternalFrameState } from './frameClocks';
 import type { SurfaceSize } from './frameDiagnostics';
 import type { Presentation } from './presentationLog';
@@ -37,7 +36,7 @@ export interface Frame extends DrawableFrame {
   readonly isExternalConsumer: boolean;
   readonly isExternalFrameLost: boolean;
   readonly deltaTime: number;
-  readonly applied: AppliedControls & { readonly controlsChanged: boolean };
+  readonly applied: ControlsOutcome;
   readonly pipeline: PostPipeline | null;
   readonly postNodes: PostNodes | null;
   readonly suppressPlaybackTelemetryActive: boolean;

@@ -127,7 +127,8 @@ export function beginFrame(
       controlsVersion: props.structuralControlVersion ?? 0,
       liveControlVersion: context.lastLiveControlVersion,
     },
-    isAskedFor: isRequested || hasDrainedControls || cameraRenderDue,
+    // Whoever counts frames waits for one that says that the controls have arrived.
+    isAskedFor: isRequested || cameraRenderDue || (hasDrainedControls && Boolean(props.onStageRender)),
     externalFrame,
     isExternalConsumer,
     isExternalFrameLost,

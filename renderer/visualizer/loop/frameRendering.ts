@@ -248,7 +248,7 @@ function draw(
     changed:
       !input.freeRunning ||
       frame.isAskedFor ||
-      applied.controlsChanged ||
+      applied.pictureChanged ||
       output.contentChanged === true ||
       !presentations.isShown(frame.presentation),
   });

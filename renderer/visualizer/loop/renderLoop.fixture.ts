@@ -52,8 +52,10 @@ export function createSurface(
     applyControls({ controls }: { controls: SurfaceControls }) {
       const controlsChanged = appliedVersion !== controlsVersion;
       appliedVersion = controlsVersion;
+      const pictureChanged =
+        controlsChanged && applied.at(-1)?.performanceHudEnabled === controls.performanceHudEnabled;
       if (controlsChanged) applied.push(controls);
-      return { controlsChanged, output: { outputMode: 'opaque', smaaEnabled: true } };
+      return { controlsChanged, pictureChanged, output: { outputMode: 'opaque', smaaEnabled: true } };
     },
     prepareTables: () => {},
     prepare: ({ featureModel, ...request }: Parameters<RaymarchInstrument['prepare']>[0]) =>

@@ -121,7 +121,7 @@ test.each([
   let nowMs = 1000;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => nowMs);
   const renderProfile = resolveRenderQualityProfile({ qualityPreset: 'auto' });
-  const surface = createSurface({ renderProfile }, backend);
+  const surface = createSurface({ renderProfile, onStageRender: undefined }, backend);
   const { frames, sound, drawings, camera, loop, controlsRef, diagnostics } = surface;
   const PAUSED = { sourcePhase: 'paused' };
   const full = { pixelRatio: 1, steps: 70 };
@@ -148,6 +148,8 @@ test.each([
     expect(await rest(200)).toEqual([small]);
   }
   expect(await rest(1000)).toEqual([full]);
+  loop.queueStructuralControls({ ...controlsRef.current, densityGain: 3, performanceHudEnabled: true });
+  expect(await rest(1000)).toEqual([]);
   camera.position.x += 1;
   expect(await rest(1000)).toEqual([small, full]);
   sound.latest = heard(3);

@@ -39,6 +39,13 @@ interface TickOutcome {
   readonly markedTemporalBypass?: boolean;
 }
 
+/** The controls in force, and whether they are news since the last frame. */
+export type ControlsOutcome = AppliedControls & {
+  readonly controlsChanged: boolean;
+  /** False for what only concerns the interface: the picture may stay as it is. */
+  readonly pictureChanged: boolean;
+};
+
 /**
  * The one thing through which a render loop plays the visualizer: it owns the volume's runtime, feeds it with
  * sound, and offers the steps of a frame in the order in which a loop needs them.
@@ -53,7 +60,7 @@ export interface RaymarchInstrument {
   applyControls(
     request: Omit<ControlApplication, 'state' | 'surfaceOutputMode' | 'bloomAffordable'> &
       Partial<Pick<ControlApplication, 'surfaceOutputMode' | 'bloomAffordable'>>,
-  ): AppliedControls & { readonly controlsChanged: boolean };
+  ): ControlsOutcome;
   prepareTables(basis: AudioFeatureBasis): void;
   prepare(
     request: Omit<PresentationRequest, 'featureFrame'> & {
@@ -118,6 +125,8 @@ interface ControlCache {
   readonly surfaceOutputMode: OutputMode | null;
   readonly bloomAffordable: boolean;
   readonly applied: AppliedControls;
+  /** What of them can be seen. */
+  readonly picture: string;
 }
 
 function bindCanvas(renderer: Renderer): void {
@@ -181,7 +190,7 @@ export function createRaymarchInstrument({
         cache.postNodes === postNodesRef.current &&
         cache.surfaceOutputMode === surfaceOutputMode &&
         cache.bloomAffordable === bloomAffordable;
-      if (isCurrent) return { ...cache!.applied, controlsChanged: false };
+      if (isCurrent) return { ...cache!.applied, controlsChanged: false, pictureChanged: false };
       const applied = applyRendererControls({
         ...request,
         state: runtimeState,
@@ -190,14 +199,18 @@ export function createRaymarchInstrument({
       });
       // Applying may have created the pipeline, so its nodes are read only now.
       const postNodes = postNodesRef.current;
+      const { shared: _, ...visible } = applied;
+      const picture = JSON.stringify(visible);
+      const pictureChanged = cache?.picture !== picture || cache.postNodes !== postNodes;
       cache = {
         version: controlsVersion,
         postNodes,
         surfaceOutputMode,
         bloomAffordable,
         applied,
+        picture,
       };
-      return { ...applied, controlsChanged: true };
+      return { ...applied, controlsChanged: true, pictureChanged };
     },
     prepareTables: (basis) => prepareRaymarchTables(runtimeState, basis),
     prepare: ({ featureModel, ...request }) =>
