@@ -1,6 +1,10 @@
+import { receiveProgram } from '@tessel/vexan';
 import { afterEach, expect, test } from 'vitest';
+import type { DesktopApi } from '#shared';
 import { processesOf } from './ownProcesses';
 import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
+
+declare const desktopApi: DesktopApi;
 
 const PATIENCE_MS = 120_000;
 
@@ -60,4 +64,48 @@ test('whatever of the hall dies, its picture comes back without a click', async 
     await page.mouse.move(300 + Math.random() * 50, 300);
     return (await liveButton.innerText()) === 'Stop';
   });
+}, 600_000);
+
+test('a GPU that dies in the middle of a frame never sends a black one', async () => {
+  tessel = await openTessel({
+    env: { TESSEL_PLATFORM: 'darwin' },
+    browserFlags: ['--use-fake-device-for-media-stream'],
+  });
+  const { page } = tessel;
+  await page.getByRole('button', { name: 'Perform', exact: true }).click();
+  await page.evaluate(() =>
+    desktopApi.output.configureOutput({
+      resolutionPreset: '720p',
+      programOutput: { destination: 'syphon' },
+    }),
+  );
+  await page.getByTestId('source-live-button').click({ timeout: PATIENCE_MS });
+
+  const identity = await page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        desktopApi.output.subscribeStatus((status) => {
+          const name = status?.diagnostics?.runtime?.serverIdentity;
+          if (typeof name === 'string') resolve(name);
+        });
+      }),
+  );
+  const areLit: boolean[] = [];
+  const receiver = await until('the program can be received', () =>
+    receiveProgram(identity.replace(/\.\d+$/, ''), {
+      onFrame: ({ pixels }) => areLit.push(pixels.some((value, at) => at % 4 !== 3 && value > 40)),
+    }),
+  );
+  const seeLight = async () => {
+    const before = areLit.length;
+    await until('a picture comes', () => areLit.lastIndexOf(true) > before + 5, PATIENCE_MS);
+  };
+  await seeLight();
+  areLit.length = 0;
+  for (let time = 0; time < 5; time++) {
+    kill('offscreen-browser', /--type=gpu-process/);
+    await seeLight();
+  }
+  receiver.close();
+  expect(areLit).not.toContain(false);
 }, 600_000);

@@ -58,6 +58,11 @@ export function createRuntimeLossReporter(
   };
 }
 
+const lostRenderers = new WeakSet<WebGPURenderer>();
+
+/** Whether its GPU has gone: from then on the canvas is empty. */
+export const hasLostGpu = (renderer: WebGPURenderer): boolean => lostRenderers.has(renderer);
+
 /** Records what the GPU reports outside of any call, and passes it on to whoever listened before. */
 export function installRendererErrorHooks(options: HookOptions): void {
   const { renderer, forceWebGL, isDisposed, reportRuntimeLoss } = options;
@@ -71,6 +76,7 @@ export function installRendererErrorHooks(options: HookOptions): void {
     onError.call(renderer, event);
   };
   hooks.onDeviceLost = (event) => {
+    lostRenderers.add(renderer);
     if (isDisposed()) return;
     const loss = buildGpuErrorRecord('device-lost', event);
     appendRendererGpuError(renderer, forceWebGL, loss);

@@ -1,5 +1,6 @@
 import type { RendererFeatureFrame } from '#engine';
 import { showsAtOnce, whenFrameShown } from '../gpu/createVisualizerRenderer';
+import { hasLostGpu } from '../gpu/rendererErrorHooks';
 import { cutTemporalHistoryForContent } from '../post/temporalHistory';
 import { readObservationArrivalMs } from '../runtime/observationAdmission';
 import type { DrawableFrame } from './frame';
@@ -118,5 +119,8 @@ export function presentFrame(
       context.requestFrame();
     },
   });
-  production.then((isReported) => (isReported ? taken?.give() : taken?.drop()));
+  production.then((isReported) => {
+    if (isReported && !hasLostGpu(props.gl)) taken?.give();
+    else taken?.drop();
+  });
 }

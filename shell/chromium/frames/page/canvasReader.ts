@@ -1,6 +1,12 @@
-/** Gives the pixels, red first, the top row first; the page waits only when they aren't drawn yet. */
-type CanvasReading = () => Uint8Array<ArrayBuffer>;
+/**
+ * Gives the pixels, red first, the top row first; the page waits only when they aren't drawn yet. Null when the GPU was
+ * lost before.
+ */
+type CanvasReading = () => Uint8Array<ArrayBuffer> | null;
 export type CanvasReader = (width: number, height: number) => CanvasReading;
+
+/** Stands behind the pixels. Memory of a lost GPU reads as zeros, which would be a black picture. */
+const END_MARK = new Uint8Array(4).fill(255);
 
 /**
  * Reads a canvas that is drawn with WebGL2, stretched to any size, without making the page wait until the drawing is
@@ -19,7 +25,8 @@ export function createCanvasReader(gl: WebGL2RenderingContext): CanvasReader {
     gl.renderbufferStorage(gl.RENDERBUFFER, gl.RGBA8, width, height);
     gl.framebufferRenderbuffer(gl.DRAW_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.RENDERBUFFER, colours);
     gl.bindRenderbuffer(gl.RENDERBUFFER, bound);
-    gl.bufferData(gl.PIXEL_PACK_BUFFER, 4 * width * height, gl.STREAM_READ);
+    gl.bufferData(gl.PIXEL_PACK_BUFFER, 4 * width * height + END_MARK.length, gl.STREAM_READ);
+    gl.bufferSubData(gl.PIXEL_PACK_BUFFER, 4 * width * height, END_MARK);
   }
 
   return (newWidth, newHeight) => {
@@ -42,12 +49,12 @@ export function createCanvasReader(gl: WebGL2RenderingContext): CanvasReader {
     gl.bindBuffer(gl.PIXEL_PACK_BUFFER, packed);
 
     return () => {
-      const pixels = new Uint8Array(4 * newWidth * newHeight);
+      const pixels = new Uint8Array(4 * newWidth * newHeight + END_MARK.length);
       const bound = gl.getParameter(gl.PIXEL_PACK_BUFFER_BINDING);
       gl.bindBuffer(gl.PIXEL_PACK_BUFFER, buffer);
       gl.getBufferSubData(gl.PIXEL_PACK_BUFFER, 0, pixels);
       gl.bindBuffer(gl.PIXEL_PACK_BUFFER, bound);
-      return pixels;
+      return pixels.at(-1) === 0 ? null : pixels;
     };
   };
 }

@@ -109,6 +109,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
   /** Without a GPU a page that wants its pixels at once waits for as long as they take to be drawn. */
   function readLater(canvas: HTMLCanvasElement, { width, height }: PictureSize) {
     const gl = hasGpu ? null : canvas.getContext('webgl2');
+    if (gl?.isContextLost()) return () => null;
     // Several samples for each pixel can be neither stretched nor turned over.
     if (gl?.getContextAttributes()?.antialias !== false) return null;
     if (reader?.gl !== gl) {
@@ -119,6 +120,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     const finish = reader.read(width, height);
     return () => {
       const pixels = finish();
+      if (!pixels) return null;
       const layout = { format: 'RGBX', codedWidth: width, codedHeight: height, colorSpace: SRGB } as const;
       // The libraries' own declarations don't know yet that memory can be handed over.
       const options = { ...layout, timestamp: 0, transfer: [pixels.buffer] };
@@ -147,7 +149,15 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     },
     take(canvas, size = canvas) {
       const finish = readLater(canvas, size);
-      if (finish) return { give: (note) => give(finish(), note), drop() {} };
+      if (finish)
+        return {
+          give(note) {
+            const frame = finish();
+            // Whoever watches keeps the last picture until there is another GPU.
+            if (frame) give(frame, note);
+          },
+          drop() {},
+        };
       const frame = readNow(canvas, size);
       return { give: (note) => give(frame, note), drop: () => frame.close() };
     },
