@@ -13,7 +13,7 @@ const PAGE_RELEASES = 50;
 
 async function load(module) {
   const { runnerImport } = await import('vite');
-  return (await runnerImport(join(ROOT, 'desktop/update/release', module), { logLevel: 'error' })).module;
+  return (await runnerImport(join(ROOT, 'desktop/update', module), { logLevel: 'error' })).module;
 }
 
 const readJson = (file) => JSON.parse(readFileSync(file, 'utf8'));
@@ -36,19 +36,19 @@ export function makeKey(file) {
 
 /** Opens the folder that a server gives out as its root. */
 async function openSite(keyFile, site) {
-  const { createSignedCatalog, describeRelease, KEY_ID } = await load('releaseMaker.ts');
-  const { validateNativeIndex, validateNativePage } = await load('nativeCatalog.ts');
-  const { verifyMetadata } = await load('metadataSignatures.ts');
+  const { KEY_ID } = await load('releaseSettings.ts');
+  const { createSignedCatalog, describeRelease } = await load('release/releaseMaker.ts');
+  const { catalogFolder } = await load('release/metadataFields.ts');
+  const { validateNativeIndex, validateNativePage } = await load('release/nativeCatalog.ts');
+  const { verifyMetadata } = await load('release/metadataSignatures.ts');
   const privateKey = createPrivateKey(readFileSync(keyFile));
   const place = (address) => join(site, new URL(address).pathname);
-  const indexPlace = (catalogId) =>
-    join(site, 'desktop', catalogId.replace('/', '/catalogs/'), 'native/index.json');
 
   /** What a catalog says now; nothing before the first release. */
   function read(catalogId) {
     let index;
     try {
-      index = readJson(indexPlace(catalogId));
+      index = readJson(join(site, catalogFolder(catalogId), 'index.json'));
     } catch (error) {
       if (error.code === 'ENOENT') return { revision: 0, releases: [], disabled: [] };
       throw error;

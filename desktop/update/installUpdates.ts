@@ -20,7 +20,7 @@ import { DESKTOP_RELEASE_METADATA_PUBLIC_KEYS } from './releaseSettings';
 import { canReplaceProgram } from './transport/appImageUpdater';
 import { createDesktopUpdateRuntime, type DesktopUpdateRuntime } from './updateRuntime';
 import { NATIVE_INSTALLERS, resolveDesktopUpdateInstallerKind } from './updateSelection';
-import { parseVersion } from './updateVersions';
+import { readReleaseChannel } from './updateVersions';
 
 export interface Updates {
   getStatus(): DesktopUpdateStatus;
@@ -52,8 +52,7 @@ function openReleaseCatalog(
   signal: AbortSignal,
 ): DesktopUpdateCatalog | null {
   const { app, platform } = shell;
-  const channel = parseVersion(app.getVersion())?.pre.length ? 'beta' : 'stable';
-  const catalogId = `${channel}/${CATALOG_PLATFORMS[platform] ?? platform}/${process.arch}`;
+  const catalogId = `${readReleaseChannel(app.getVersion())}/${CATALOG_PLATFORMS[platform] ?? platform}/${process.arch}`;
   const hasKey = Object.keys(DESKTOP_RELEASE_METADATA_PUBLIC_KEYS).length > 0;
   if (!app.isPackaged || !hasKey || !isCatalogId(catalogId)) return null;
   const qualification = resolveDesktopUpdateQualification(catalogId);

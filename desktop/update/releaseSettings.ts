@@ -8,9 +8,12 @@ export const DESKTOP_RELEASE_METADATA_ORIGIN: string = MAKER_ADDRESSES.downloads
 
 const { releasePublicKey } = readBuildConfig();
 
+/** What signatures call the maker's key. */
+export const KEY_ID = 'desktop-release-metadata-v1';
+
 /** Proves a document to be the maker's. A build without a key trusts nobody, and so has no catalog. */
 export const DESKTOP_RELEASE_METADATA_PUBLIC_KEYS: Readonly<Record<string, string>> = Object.freeze(
-  releasePublicKey ? { 'desktop-release-metadata-v1': releasePublicKey } : ({} as Record<string, string>),
+  releasePublicKey ? { [KEY_ID]: releasePublicKey } : ({} as Record<string, string>),
 );
 
 /** Precedes every digest that is signed, so that a signature serves for nothing else. */

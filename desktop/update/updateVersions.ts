@@ -26,6 +26,10 @@ function compareIdentifiers(left: string, right: string) {
   return compare(left, right);
 }
 
+/** Whose catalog names a version: who has a beta gets the next one, too. */
+export const readReleaseChannel = (version: string): 'stable' | 'beta' =>
+  parseVersion(version)?.pre.length ? 'beta' : 'stable';
+
 /** The order of releases (SemVer 2.0.0): 1 when the left one is newer, -1 when it is older. */
 export function compareDesktopUpdateVersions(left: unknown, right: unknown): -1 | 0 | 1 {
   const [a, b] = [parseVersion(left), parseVersion(right)];

@@ -1,9 +1,10 @@
 import { describe, expect, test } from 'vitest';
+import { KEY_ID } from '../releaseSettings';
 import { canonicalDocumentBytes, parseMetadataDocument } from './metadataDocument';
 import { metadataPayloadHash, verifyMetadata } from './metadataSignatures';
 import { validateNativeIndex, validateNativePage } from './nativeCatalog';
 import { validateFeed, validateNativeTarget } from './nativeTarget';
-import { createSignedCatalog, KEY_ID, sealTarget, signDocument } from './releaseMaker';
+import { createSignedCatalog, sealTarget, signDocument } from './releaseMaker';
 import { createMaker, createRelease } from './signedCatalog.fixture';
 
 const reasonOf = (work: () => unknown) => {

@@ -16,6 +16,9 @@ const CATALOG_ID = new RegExp(`^(stable|beta)/(${supportedTargets.join('|')})$`)
 
 export const isCatalogId = (value: unknown): value is CatalogId => matches(CATALOG_ID, value);
 
+/** Where a catalog lies on its server: its index, and the pages that it names. */
+export const catalogFolder = (id: CatalogId): string => `/desktop/${id.replace('/', '/catalogs/')}/native/`;
+
 /** A version as SemVer 2.0.0 writes it. */
 const VERSION =
   /^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)(?:-([0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*))?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$/;

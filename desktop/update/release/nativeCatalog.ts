@@ -4,6 +4,7 @@ import {
   buildIdPattern,
   type CatalogId,
   catalog,
+  catalogFolder,
   digestPattern,
   iso,
   matches,
@@ -128,10 +129,8 @@ export function validateNativeIndex(
     );
     size(page.size);
     requireValue(page.size <= METADATA_DOCUMENT_MAX_BYTES, 'page byte limit exceeded');
-    const [channel, platform, architecture] = id.split('/');
     requireValue(
-      url(page.url, origin) ===
-        `/desktop/${channel}/catalogs/${platform}/${architecture}/native/pages/${page.pageId}.json`,
+      url(page.url, origin) === `${catalogFolder(id)}pages/${page.pageId}.json`,
       'wrong page catalog path',
     );
   }

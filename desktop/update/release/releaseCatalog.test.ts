@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
+import { KEY_ID } from '../releaseSettings';
 import { type DesktopUpdateQualification, validateDesktopUpdateQualification } from './qualification';
 import { createDesktopUpdateCatalog } from './releaseCatalog';
-import { createSignedCatalog, KEY_ID, signDocument } from './releaseMaker';
+import { createSignedCatalog, signDocument } from './releaseMaker';
 import { createMaker, createRelease } from './signedCatalog.fixture';
 import type { DesktopUpdateTrustStore } from './trustStore';
 

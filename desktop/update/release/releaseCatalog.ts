@@ -6,7 +6,7 @@ import {
 } from '../releaseSettings';
 import { type FetchFailures, fetchBytes } from './fetchBytes';
 import { canonicalDocumentBytes, deepFreeze, parseMetadataDocument } from './metadataDocument';
-import { type CatalogId, isCatalogId } from './metadataFields';
+import { type CatalogId, catalogFolder, isCatalogId } from './metadataFields';
 import { sha256, type TrustedKeys, verifyMetadata } from './metadataSignatures';
 import {
   type NativeIndexDocument,
@@ -89,8 +89,8 @@ export function createDesktopUpdateCatalog({
   if (!isBoundedDeadline(timeoutMs))
     throw new TypeError('Native metadata requires a bounded verifier and trust store.');
   const trustedKeys = { ...givenKeys };
-  const publicIndex = `/desktop/${catalogId.replace('/', '/catalogs/')}/native/index.json`;
-  const indexUrl = qualification?.indexUrl ?? `${DESKTOP_RELEASE_METADATA_ORIGIN}${publicIndex}`;
+  const indexUrl =
+    qualification?.indexUrl ?? `${DESKTOP_RELEASE_METADATA_ORIGIN}${catalogFolder(catalogId)}index.json`;
   let cached: VerifiedReleaseCatalog | null = null;
 
   const fetchDocument = (address: string, signal?: AbortSignal, expectedSize?: number) =>

@@ -1,15 +1,14 @@
 import { createHash, type KeyObject, sign } from 'node:crypto';
-import { DESKTOP_RELEASE_METADATA_ORIGIN, SIGNATURE_ALGORITHM } from '../releaseSettings';
-import { parseVersion } from '../updateVersions';
+import { DESKTOP_RELEASE_METADATA_ORIGIN, KEY_ID, SIGNATURE_ALGORITHM } from '../releaseSettings';
+import { readReleaseChannel } from '../updateVersions';
 import { canonicalDocumentBytes } from './metadataDocument';
-import type { CatalogId } from './metadataFields';
+import { type CatalogId, catalogFolder } from './metadataFields';
 import { sha256, signingInput } from './metadataSignatures';
 import type { NativePageRelease } from './nativeCatalog';
 import { type NativeTargetDescriptor, nativeTargetId } from './nativeTarget';
 
 // The maker's side of a release: what `tools/release.mjs` writes, and what an installed application then proves.
 
-export const KEY_ID = 'desktop-release-metadata-v1';
 const DAY_MS = 86_400_000;
 
 const INSTALLERS = {
@@ -44,9 +43,6 @@ export interface ReleaseFacts {
   readonly platform?: keyof typeof INSTALLERS;
 }
 
-/** People get a version before it is done only once they have one. */
-const readChannel = (version: string) => (parseVersion(version)?.pre.length ? 'beta' : 'stable');
-
 /** A release as its catalog names it, with everything that lies beside it on the server, by address. */
 export function describeRelease({
   version,
@@ -58,7 +54,7 @@ export function describeRelease({
   origin = DESKTOP_RELEASE_METADATA_ORIGIN,
   platform = 'linux',
 }: ReleaseFacts) {
-  const channel = readChannel(version);
+  const channel = readReleaseChannel(version);
   const { architecture, type, ending, feedEnding } = INSTALLERS[platform];
   const feedUrl = `${origin}/desktop/${channel}/feeds/${platform}/${architecture}/${buildId}/`;
   const artifact = {
@@ -109,9 +105,6 @@ export function describeRelease({
   };
 }
 
-const catalogFolder = (catalogId: CatalogId, origin: string) =>
-  `${origin}/desktop/${catalogId.replace('/', '/catalogs/')}/native/`;
-
 /** An index with its pages, signed, by address. It holds for a day. */
 export function createSignedCatalog(
   maker: { readonly privateKey: KeyObject },
@@ -132,7 +125,7 @@ export function createSignedCatalog(
     readonly origin?: string;
   },
 ) {
-  const folder = catalogFolder(catalogId, origin);
+  const folder = `${origin}${catalogFolder(catalogId)}`;
   const files = new Map<string, Buffer>();
   const pages = releases.map((page) => {
     const bytes = canonicalDocumentBytes(
