@@ -42,8 +42,8 @@ const NODES_TOGETHER = 5;
 /** The place nearest to the centre, in cavity radii along an axis, where a filtered read needs a node. */
 const nearestPlace = (node: number) => Math.max(node - 1.5, 0) * FIELD_CACHE_VOXEL_SIZE;
 
-/** Where rays end, in cavity radii, with room for their rounding. */
-const FARTHEST_PLACE = 1.001;
+/** Where rays end, in cavity radii. One that several pixels share passes the ball's rim by about a pixel. */
+const FARTHEST_PLACE = 1.01;
 
 /** The first nodes of all runs that rays through the cube need, those of the ball inside it before the others. */
 function listRuns() {

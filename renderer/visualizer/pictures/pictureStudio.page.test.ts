@@ -48,21 +48,31 @@ test.for(PROBE_BACKENDS)('recorded sounds look as they did ($backend)', async ({
   await studio.close();
 });
 
-test.for(PROBE_BACKENDS)(
-  'one ray for each four pixels shows nearly what all of them would ($backend)',
-  async ({ useWebGL }) => {
-    // Blocks at two edges are cut, and only some views are drawn in half and mirrored.
-    const [width, height] = [191, 127];
-    const studio = await openPictureStudio({ width, height, useWebGL });
-    for (const [volumeShape, eye] of [
-      ['sphere', [4.5, 4.5, 4.5]],
-      ['cube', [5, 2, 5.5]],
+test.for(PROBE_BACKENDS)('few samples show nearly what many would ($backend)', async ({ useWebGL }) => {
+  // Blocks at two edges are cut, and only some views are drawn in half and mirrored.
+  const [width, height] = [191, 127];
+  const studio = await openPictureStudio({ width, height, useWebGL });
+  const [chord, voice] = [readRecordedModel('chord'), readRecordedModel('voice')];
+  for (const [volumeShape, eye] of [
+    ['sphere', [4.5, 4.5, 4.5]],
+    ['cube', [5, 2, 5.5]],
+  ] as const) {
+    // While the sound changes, the sheets are on their way.
+    for (const [heardBefore, leastForPixels, leastForBlocks] of [
+      [undefined, 0.97, 0.9],
+      [voice, 0.9, 0.7],
     ] as const) {
-      const draw = (raysFor: RaysFor) =>
-        studio.draw({ model: readRecordedModel('chord'), volumeShape, eye, raysFor, smaaEnabled: false });
-      const [all, shared] = [await draw('pixels'), await draw('blocks')];
-      expect(compareStructure(shared, all, width), volumeShape).toBeGreaterThan(0.85);
+      const draw = (raysFor: RaysFor, steps: number) =>
+        studio.draw({ model: chord, heardBefore, volumeShape, eye, raysFor, steps, smaaEnabled: false });
+      const converged = await draw('pixels', 400);
+      const compare = async (raysFor: RaysFor, steps: number) =>
+        compareStructure(await draw(raysFor, steps), converged, width);
+      const name = `${volumeShape}${heardBefore ? ', on the way' : ''}`;
+      expect(await compare('pixels', 32), name).toBeGreaterThan(leastForPixels);
+      expect(await compare('blocks', 48), `${name}, one ray for each four pixels`).toBeGreaterThan(
+        leastForBlocks,
+      );
     }
-    await studio.close();
-  },
-);
+  }
+  await studio.close();
+});

@@ -27,6 +27,8 @@ import {
 /** One instant of sound, and every choice that changes how it looks. */
 export type PictureOrder = {
   readonly model: CompleteAudioFeatureModel;
+  /** What was heard until a moment ago: the picture is still on its way from there. */
+  readonly heardBefore?: CompleteAudioFeatureModel;
   readonly volumeShape?: VolumeShape;
   readonly outputMode?: OutputMode;
   readonly traaEnabled?: boolean;
@@ -43,6 +45,8 @@ export type PictureStudio = {
   readonly close: () => Promise<void>;
 };
 
+/** How long after the sound before a picture is taken. */
+const MOMENT_SECONDS = 0.05;
 /** Frames until the temporal mean of a still picture has settled. */
 const TEMPORAL_FRAMES = 32;
 
@@ -102,31 +106,35 @@ export async function openPictureStudio({
     return built;
   }
 
-  /** Starts the observer anew on one observation. */
-  async function show({ topology, observation }: CompleteAudioFeatureModel, volumeShape: VolumeShape) {
-    pictures++;
-    // Each picture is the beginning of a timeline of its own: sounds may come in any order.
-    source.upload({ topology: { ...topology, timelineRevision: pictures }, observation });
-    if (pictures === 1) {
-      await source.compile(renderer);
-      await fieldCache.compile(renderer);
+  /** Lets the observer see one observation after the other, from the first one's timeline on. */
+  async function show(models: readonly CompleteAudioFeatureModel[], volumeShape: VolumeShape) {
+    const resetToken = `picture ${pictures}`;
+    for (const [index, { topology, observation }] of models.entries()) {
+      pictures++;
+      // Each picture is the beginning of a timeline of its own: sounds may come in any order.
+      source.upload({ topology: { ...topology, timelineRevision: pictures }, observation });
+      if (pictures === 1) {
+        await source.compile(renderer);
+        await fieldCache.compile(renderer);
+      }
+      fieldCache.bake(renderer, {
+        boundaryMode: topology.boundaryMode,
+        volumeShape,
+        observationTimeSeconds: index * MOMENT_SECONDS,
+        observationAdvancing: true,
+        geometryExposureSeconds: 0.4,
+        observationResetToken: resetToken,
+        observationCheckpointKey: null,
+        modalFieldSpectralSeedDirection: [1, 0],
+      });
     }
-    fieldCache.bake(renderer, {
-      boundaryMode: topology.boundaryMode,
-      volumeShape,
-      observationTimeSeconds: observation.endSample / topology.sampleRate,
-      observationAdvancing: true,
-      geometryExposureSeconds: 0.4,
-      observationResetToken: `picture ${pictures}`,
-      observationCheckpointKey: null,
-      modalFieldSpectralSeedDirection: [1, 0],
-    });
     fieldCache.updatePresentationCache(renderer);
   }
 
   return {
     async draw({
       model,
+      heardBefore,
       volumeShape = 'sphere',
       outputMode = 'opaque',
       traaEnabled = false,
@@ -135,7 +143,7 @@ export async function openPictureStudio({
       raysFor = 'pixels',
       eye = [4.5, 4.5, 4.5],
     }) {
-      await show(model, volumeShape);
+      await show(heardBefore ? [heardBefore, model] : [model], volumeShape);
       applyRaymarchVolumeShape(volume, volumeShape);
       setRaymarchVolumeSteps(volume, steps);
       volume.userData.raymarchRaysFor = raysFor;

@@ -17,6 +17,7 @@ import {
   pow,
   sign,
   sqrt,
+  vec2,
   vec3,
   vec4,
 } from 'three/tsl';
@@ -26,7 +27,7 @@ import { PLASMA_LAYER_FWHM_WORLD, resolveNormalDotRay, resolveSpineShares } from
 import { holdsLight, resolveAccent, resolveSpineEmission } from './cymaticPlasmaTransfer';
 import { PLASMA_CALIBRATION } from './plasmaCalibration';
 import type { PlasmaControls } from './plasmaControls';
-import { integrateSegmentExtinction, layPieces, While } from './volumeIntegrator';
+import { crossVolume, integrateSegmentExtinction, layPieces, While } from './volumeIntegrator';
 import type { VolumeView } from './volumeView';
 
 /** Farther from the sheet its spines give no light that a display could show. Its other layers can hardly be seen. */
@@ -44,15 +45,18 @@ const keepApart = (way: Node<'vec4'>) =>
     .mul(max(abs(way), 1e-4))
     .toConst();
 
-/** How bright a layer is for each pixel on the way from `first` over `middle` to `last`, as distances from the sheet. */
-function averageBell(first: Node<'vec4'>, middle: Node<'vec4'>, last: Node<'vec4'>) {
+/**
+ * How bright a layer is for each pixel on the way from `first` over `middle` to `last`, as distances from the sheet.
+ * `share` says which part of the way lies before the middle.
+ */
+function averageBell(first: Node<'vec4'>, middle: Node<'vec4'>, last: Node<'vec4'>, share: Node<'float'>) {
   const [wayIn, wayOut] = [keepApart(middle.sub(first)), keepApart(last.sub(middle))];
   const [centre, end] = [first.add(wayIn).toConst(), first.add(wayIn).add(wayOut).toConst()];
   const [shareIn, shareOut] = [wayIn.reciprocal().toConst(), wayOut.reciprocal().toConst()];
   return (fwhm: number): Node<'vec4'> => {
     const [a, b, c] = [first, centre, end].map((place) => integrateBell(place.mul(1.7 / fwhm)).toConst());
-    const sum = b!.sub(a!).mul(shareIn).add(c!.sub(b!).mul(shareOut));
-    return sum.mul((fwhm * Math.sqrt(Math.PI / Math.LN2)) / 8).toConst();
+    const sum = b!.sub(a!).mul(shareIn).mul(share).add(c!.sub(b!).mul(shareOut).mul(share.oneMinus()));
+    return sum.mul((fwhm * Math.sqrt(Math.PI / Math.LN2)) / 4).toConst();
   };
 }
 
@@ -108,91 +112,106 @@ export function createBlockVolumeOutput({
     const { eyeLocal: origin, towardPixelLocal: toward } = view;
     const reciprocalLength = inverseSqrt(dot(toward, toward)).toConst();
     const direction = toward.mul(reciprocalLength).toConst();
-    /** From the block's middle to that of a pixel, across the ray and at a distance of 1. */
+    /** From the block's ray to that of a pixel, across it and at a distance of 1. */
     const across = (change: Node<'vec3'>) => {
       const way = change.mul(reciprocalLength).toConst();
       return way.sub(direction.mul(dot(way, direction))).toConst();
     };
-    const [right, up] = [across(view.quarterRight), across(view.quarterUp)];
-    const spread = sqrt(dot(right, right).add(dot(up, up))).toConst();
+    const toUpperLeft = across(view.quarterUp.sub(view.quarterRight));
+    const toUpperRight = across(view.quarterUp.add(view.quarterRight));
+    const spread = sqrt(max(dot(toUpperLeft, toUpperLeft), dot(toUpperRight, toUpperRight))).toConst();
+    const volume = { cube, radius, steps };
+    const cross = (way: Node<'vec3'>) =>
+      crossVolume({ origin, direction: direction.add(way).toConst() }, volume);
+    const [one, two] = [cross(toUpperLeft), cross(toUpperRight)];
+    const [three, four] = [cross(toUpperRight.negate()), cross(toUpperLeft.negate())];
+    const entries = vec4(one.entry, two.entry, three.entry, four.entry).toConst();
+    const exits = vec4(one.exit, two.exit, three.exit, four.exit).toConst();
 
     const light = vec3(0).toVar();
     const pixels = vec4(0).toVar();
     const transmittance = float(1).toVar();
-    const { near, far, divide } = layPieces({ origin, direction }, { cube, radius, steps });
+    const { near, far, divide } = layPieces({ origin, direction }, volume, {
+      entry: min(min(entries.x, entries.y), min(entries.z, entries.w)),
+      exit: max(max(exits.x, exits.y), max(exits.z, exits.w)),
+    });
     If(far.greaterThan(near), () => {
-      const ray = observer.createCymaticObserverRaySampler({
-        rayOriginLocal: origin,
-        unitRayDirLocal: direction,
-        reciprocalRadius: float(1).div(max(radius, 1e-4)),
-      });
-      /** The sheet's normal and, last, its distance. */
+      const sampleAlong = (way: Node<'vec3'>) =>
+        observer.createCymaticObserverRaySampler({
+          rayOriginLocal: origin,
+          unitRayDirLocal: way,
+          reciprocalRadius: float(1).div(max(radius, 1e-4)),
+        });
+      const ray = sampleAlong(direction);
+      const upperLeftRay = sampleAlong(direction.add(toUpperLeft).toConst());
+      const upperRightRay = sampleAlong(direction.add(toUpperRight).toConst());
+      /** The sheet's distance, and the slope of its normal along the ray. */
       const see = (distance: Node<'float'>) => {
         const sheet = ray.sampleCymaticObserverGeometry(distance);
-        return vec4(sheet.surfaceNormalWorld, sheet.signedDistanceWorld);
+        return vec2(sheet.signedDistanceWorld, sheet.surfaceNormalAlongRay);
       };
-      const { piece, start, last } = divide();
+      const { start, last: end, measure } = divide();
       const reached = start.toVar();
       const from = near.toVar();
       const to = near.toVar();
-      const before = vec4(0).toVar();
+      const before = vec2(0).toVar();
       const after = see(near).toVar();
-      const slopeBefore = float(0).toVar();
-      const slopeAfter = dot(after.xyz, direction).toVar();
-      const bend = () =>
-        slopeBefore
-          .sub(slopeAfter)
-          .mul(to.sub(from))
-          .mul(1 / 8);
       const found = bool(false).toVar();
-      While(reached.lessThan(last), () => {
+      While(reached.lessThan(end), () => {
         found.assign(false);
-        While(reached.lessThan(last), () => {
-          reached.addAssign(piece);
+        While(reached.lessThan(end), () => {
+          reached.addAssign(measure(after.x));
           from.assign(to);
           to.assign(min(reached, far));
           before.assign(after);
-          slopeBefore.assign(slopeAfter);
           after.assign(see(to));
-          slopeAfter.assign(dot(after.xyz, direction));
-          const reach = abs(bend()).add(spread.mul(to)).add(SPINE_REACH_WORLD);
-          If(holdsLight(before.w, after.w, reach), () => {
+          const bend = before.y
+            .sub(after.y)
+            .mul(to.sub(from))
+            .mul(1 / 8);
+          const reach = abs(bend).add(spread.mul(to)).add(SPINE_REACH_WORLD);
+          If(holdsLight(before.x, after.x, reach), () => {
             found.assign(true);
             Break();
           });
         });
         If(found, () => {
           const length = to.sub(from).toConst();
-          const farthest = min(abs(before.w), abs(after.w)).add(length).toConst();
+          const farthest = min(abs(before.x), abs(after.x)).add(length).toConst();
           const limit = <Distance extends Node<'float'> | Node<'vec4'>>(distance: Distance) =>
             clamp(distance as Node<'vec4'>, farthest.negate(), farthest).toConst() as unknown as Distance;
-          /** The sheet's distance from each pixel's own ray: the upper two, the lower two. */
-          const seenByPixels = (sheet: Node<'vec4'>, distance: Node<'float'>) => {
-            const x = dot(sheet.xyz, right).mul(distance).toConst();
-            const y = dot(sheet.xyz, up).mul(distance).toConst();
-            const [rising, falling] = [x.add(y).toConst(), y.sub(x).toConst()];
-            return limit(vec4(falling, rising, rising.negate(), falling.negate()).add(sheet.w));
+          const [ahead, behind] = [abs(limit(before.x)), abs(limit(after.x))];
+          const share = clamp(ahead.div(max(ahead.add(behind), 1e-6)), 0.1, 0.9).toConst();
+          const nearest = mix(from, to, share).toConst();
+          // A sheet that follows the sound isn't where its normals say, so its slope across the block is looked up.
+          const look = (way: typeof ray) => {
+            const sheet = way.sampleCymaticObserverGeometry(nearest);
+            const slope = abs(sheet.surfaceNormalAlongRay);
+            const cosine = resolveNormalDotRay(slope, sheet.surfaceNormalSquaredMagnitude);
+            return vec2(sheet.signedDistanceWorld, cosine).toConst();
           };
-          const shareOf = <Distance extends Node<'float'> | Node<'vec4'>>(one: Distance, other: Distance) => {
-            const [a, b] = [abs(one as Node<'vec4'>), abs(other as Node<'vec4'>)];
-            return a.div(max(a.add(b), 1e-6)).toConst() as unknown as Distance;
-          };
-          const [first, second] = [seenByPixels(before, from), seenByPixels(after, to)];
-          const average = averageBell(first, first.add(second).mul(0.5).add(bend()).toConst(), second);
-          const continuity = average(PLASMA_LAYER_FWHM_WORLD[0]);
-          const detail = average(PLASMA_LAYER_FWHM_WORLD[1]);
+          const [middle, upperLeft, upperRight] = [look(ray), look(upperLeftRay), look(upperRightRay)];
+          const lowerLeft = middle.mul(2).sub(upperRight).toConst();
+          const lowerRight = middle.mul(2).sub(upperLeft).toConst();
+          const distances = vec4(upperLeft.x, upperRight.x, lowerLeft.x, lowerRight.x).toConst();
+          const offsets = distances.sub(middle.x).toConst();
 
-          const normalDotRay = mix(
-            vec4(resolveNormalDotRay(abs(slopeBefore), dot(before.xyz, before.xyz))),
-            vec4(resolveNormalDotRay(abs(slopeAfter), dot(after.xyz, after.xyz))),
-            shareOf(first, second),
-          );
+          // Where the volume begins or ends in this piece, it does so for each pixel by itself.
+          const begins = max(entries, from).toConst();
+          const ends = min(exits, to).toConst();
+          const inside = max(ends.sub(begins), 0).div(max(length, 1e-6)).toConst();
+          const first = limit(begins.sub(from).mul(before.y).add(offsets).add(before.x));
+          const last = limit(ends.sub(to).mul(after.y).add(offsets).add(after.x));
+          const average = averageBell(first, limit(distances), last, share);
+          const continuity = average(PLASMA_LAYER_FWHM_WORLD[0]).mul(inside).toConst();
+          const detail = average(PLASMA_LAYER_FWHM_WORLD[1]).mul(inside).toConst();
+
+          const normalDotRay = clamp(vec4(upperLeft.y, upperRight.y, lowerLeft.y, lowerRight.y), 0, 1);
           const grazing = pow(max(normalDotRay.oneMinus(), 1e-6), vec4(controls.tangentPower));
           const response = min(grazing.mul(controls.tangentAperture), 1)
             .mul(controls.maximumTangentResponse)
             .add(PLASMA_CALIBRATION.baseResponse);
 
-          const nearest = mix(from, to, shareOf(limit(before.w), limit(after.w)));
           const state = observer.sampleCymaticObserverOpticalState(ray.locate(nearest));
           const support = state.localSurfaceSupport.toConst();
           const color = controls.materialColor

@@ -1,4 +1,4 @@
-import { abs, clamp, float, max, min, mix, pow, sqrt, vec3 } from 'three/tsl';
+import { abs, clamp, float, max, min, mix, pow, sqrt, vec2 } from 'three/tsl';
 import type { Node } from 'three/webgpu';
 import { createCymaticObserverSampler, type ObserverPresentation } from '../field/observerSampler';
 import {
@@ -30,6 +30,8 @@ type OpticalTransferRaySampler = {
   readonly enter: (distance: Node<'float'>) => void;
   /** Goes on to a piece's end; says whether there is light on the way. */
   readonly look: (piece: RayPiece) => Node<'bool'>;
+  /** The sheet's distance from where it looked last; 0 without any sheet. */
+  readonly sheetDistance: Node<'float'>;
   /** What there is in the piece that `look` looked at last. */
   readonly resolve: (piece: RayPiece) => OpticalTransferSample;
 };
@@ -162,24 +164,14 @@ export function createPlasmaOpticalTransfer({
         unitRayDirLocal,
         reciprocalRadius: float(1).div(max(radius, 1e-4)),
       });
-      /** The sheet at one place: its distance, the slope of its normal along the ray, and the normal's squared length. */
+      /** The sheet at one place: its distance, and the slope of its normal along the ray. */
       const seeSheet = (distance: Node<'float'>) => {
         const sheet = ray.sampleCymaticObserverGeometry(distance);
-        return vec3(
-          sheet.signedDistanceWorld,
-          sheet.surfaceNormalAlongRay,
-          sheet.surfaceNormalSquaredMagnitude,
-        );
+        return vec2(sheet.signedDistanceWorld, sheet.surfaceNormalAlongRay);
       };
       // Looking and shading stand in different blocks of the shader; these carry over what was seen.
-      const before = vec3(0).toVar();
-      const after = vec3(0).toVar();
-      /** How far the middle of a piece lies off the straight way between its ends, by the slopes at both. */
-      const bend = (length: Node<'float'>) =>
-        before.y
-          .sub(after.y)
-          .mul(length)
-          .mul(1 / 8);
+      const before = vec2(0).toVar();
+      const after = vec2(0).toVar();
 
       return {
         enter(distance) {
@@ -189,35 +181,40 @@ export function createPlasmaOpticalTransfer({
         look({ from, to }) {
           before.assign(after);
           after.assign(seeSheet(to));
-          const reach = abs(bend(to.sub(from)))
-            .add(pixelSpread.mul(to).mul(0.5))
-            .add(GLOW_REACH_WORLD);
+          // By its slopes at both ends, the sheet may come nearer between them.
+          const bend = before.y
+            .sub(after.y)
+            .mul(to.sub(from))
+            .mul(1 / 8);
+          const reach = abs(bend).add(pixelSpread.mul(to).mul(0.5)).add(GLOW_REACH_WORLD);
           return holdsLight(before.x, after.x, reach);
         },
+
+        sheetDistance: after.x,
 
         resolve({ from, to }) {
           const length = to.sub(from).toConst();
           // Far from a sheet its distance is a mere guess: one end can't be farther than the other and the way between.
           const farthest = min(abs(before.x), abs(after.x)).add(length).toConst();
-          const first = clamp(before.x, farthest.negate(), farthest).toConst();
-          const last = clamp(after.x, farthest.negate(), farthest).toConst();
-          const middle = first.add(last).mul(0.5).add(bend(length)).toConst();
-          const share = abs(first)
-            .div(max(abs(first).add(abs(last)), 1e-6))
-            .toConst();
+          const limit = (distance: Node<'float'>) =>
+            clamp(distance, farthest.negate(), farthest).toConst() as unknown as Node<'float'>;
+          const [first, last] = [limit(before.x), limit(after.x)];
+          const share = clamp(abs(first).div(max(abs(first).add(abs(last)), 1e-6)), 0.1, 0.9).toConst();
           const nearest = mix(from, to, share).toConst();
-          const normalDotRay = mix(
-            resolveNormalDotRay(abs(before.y), before.z),
-            resolveNormalDotRay(abs(after.y), after.z),
-            share,
+          // While the sheet follows the sound it isn't where its normals say, so it is looked at once more.
+          const sheet = ray.sampleCymaticObserverGeometry(nearest);
+          const middle = limit(sheet.signedDistanceWorld);
+          const normalDotRay = resolveNormalDotRay(
+            abs(sheet.surfaceNormalAlongRay),
+            sheet.surfaceNormalSquaredMagnitude,
           ).toConst();
           // Seen from the side, a sheet is smeared over the pixel.
           const averageProfiles = createPlasmaProfiles(
             sqrt(normalDotRay.mul(normalDotRay).oneMinus()).mul(pixelSpread.mul(nearest)),
           );
-          const layerProfiles = averageProfiles(first, middle).add(averageProfiles(middle, last)).mul(0.5);
+          const layerProfiles = mix(averageProfiles(middle, last), averageProfiles(first, middle), share);
 
-          const state = observer.sampleCymaticObserverOpticalState(ray.locate(nearest));
+          const state = observer.sampleCymaticObserverOpticalState(sheet.footprint);
           const surfaceSupport = state.localSurfaceSupport.toConst();
           const spectralColor = state.supportedChromaticity.mul(controls.spectralShare).toConst();
           return evaluatePlasmaOpticalTransfer({

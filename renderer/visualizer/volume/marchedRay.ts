@@ -48,23 +48,21 @@ function seeSheet(ray: MarchedRay, distance: number) {
   const state = sampleObserverOctant(ray.octant, position as [number, number, number]);
   const normal = state.surfaceNormalWorld;
   const slope = normal.reduce((sum, value, axis) => sum + value * ray.direction[axis]!, 0);
-  return { ...state, slope, cosine: Math.min(Math.abs(slope) / Math.hypot(...normal), 1) };
+  return { ...state, cosine: Math.min(Math.abs(slope) / Math.hypot(...normal), 1) };
 }
 
 /** Light and extinction of one piece with the default controls, written the long way round. */
 function transfer(ray: MarchedRay, from: number, to: number) {
   const length = to - from;
   const [before, after] = [seeSheet(ray, from), seeSheet(ray, to)];
-  const distances = [before, after].map(({ signedDistanceWorld }) => signedDistanceWorld);
-  const farthest = Math.min(...distances.map(Math.abs)) + length;
-  const [first, last] = distances.map((distance) => Math.min(farthest, Math.max(-farthest, distance))) as [
-    number,
-    number,
-  ];
-  const middle = (first + last) / 2 + ((before.slope - after.slope) * length) / 8;
-  const share = Math.abs(first) / (Math.abs(first) + Math.abs(last));
+  const farthest = Math.min(...[before, after].map((end) => Math.abs(end.signedDistanceWorld))) + length;
+  const limit = (distance: number) => Math.min(farthest, Math.max(-farthest, distance));
+  const [first, last] = [limit(before.signedDistanceWorld), limit(after.signedDistanceWorld)];
+  const share = Math.min(0.9, Math.max(0.1, Math.abs(first) / (Math.abs(first) + Math.abs(last))));
   const nearest = from + share * length;
-  const cosine = before.cosine + share * (after.cosine - before.cosine);
+  const state = seeSheet(ray, nearest);
+  const middle = limit(state.signedDistanceWorld);
+  const { cosine } = state;
   const blur = (ray.pixelSpread ?? 0) * nearest * Math.sqrt(1 - cosine ** 2);
   const [continuity, detail, core, sheath] = PLASMA_LAYER_FWHM_WORLD.map((own) => {
     const fwhmWorld = Math.hypot(own, blur);
@@ -75,9 +73,8 @@ function transfer(ray: MarchedRay, from: number, to: number) {
         fwhmWorld,
       }),
     ) as [number, number];
-    return (((halves[0] + halves[1]) / 2) * own) / fwhmWorld;
+    return ((share * halves[0] + (1 - share) * halves[1]) * own) / fwhmWorld;
   }) as [number, number, number, number];
-  const state = seeSheet(ray, nearest);
 
   const { localSurfaceSupport: support, localFineDetailAuthority: fine } = state;
   const reference = CYMATIC_OBSERVER_REFERENCE;
@@ -122,13 +119,15 @@ function transfer(ray: MarchedRay, from: number, to: number) {
 export function marchRay(ray: MarchedRay): [number, number, number, number] {
   const [entry, exit] = crossing(ray, ray.radius);
   const near = Math.max(entry, 0);
-  const piece = ray.radius / Math.max(Math.ceil(ray.steps / 2), 1);
+  const shortest = ray.radius / (2 * Math.max(Math.ceil(ray.steps / 2), 1));
   const fromFarSide = crossing(ray, ray.radius * 1.01)[1] <= 2 * ray.radius;
   const light: [number, number, number] = [0, 0, 0];
   let transmittance = 1;
-  let reached = fromFarSide ? exit - Math.ceil((exit - near) / piece) * piece : near;
-  for (; reached < exit - piece / 1000; reached += piece) {
-    const [from, to] = [Math.max(reached, near), Math.min(reached + piece, exit)];
+  let reached = fromFarSide ? exit - Math.ceil((exit - near) / shortest) * shortest : near;
+  for (let [from, to] = [near, near]; reached < exit - shortest / 1000; from = to) {
+    const sheetDistance = Math.abs(seeSheet(ray, from).signedDistanceWorld);
+    reached += shortest * Math.min(3, Math.max(1, Math.floor((2 * sheetDistance) / shortest)));
+    to = Math.min(reached, exit);
     const length = to - from;
     const { radiance, extinction } = transfer(ray, from, to);
     const integral = extinction > 0 ? (1 - Math.exp(-extinction * length)) / extinction : length;

@@ -166,7 +166,10 @@ export function getRaymarchMaterialVariant(
 ): RaymarchVolumeMaterial {
   const { raymarchMaterialCache: cache, raymarchCreateMaterialVariant } = mesh.userData;
   const key = `${shape} ${raysFor}`;
-  const variant = cache.get(key) ?? raymarchCreateMaterialVariant(shape, raysFor);
+  const known = cache.get(key);
+  if (known) return known;
+  const variant = raymarchCreateMaterialVariant(shape, raysFor);
+  variant.steps = normalizeRaymarchSteps(mesh.userData.raymarchRequestedSteps);
   cache.set(key, variant);
   return variant;
 }
@@ -176,7 +179,6 @@ export function applyRaymarchVolumeShape(mesh: RaymarchVolumeMesh, volumeShape: 
   const record = mesh.userData;
   if (record.raymarchVolumeShape === shape) return;
   const variant = getRaymarchMaterialVariant(mesh, shape);
-  variant.steps = normalizeRaymarchSteps(record.raymarchRequestedSteps);
   mesh.material = variant;
   record.raymarchVolumeShape = shape;
   mesh.geometry.dispose();
