@@ -37,37 +37,64 @@ function stretch(pixels: Uint8Array, width: number, height: number): Uint8Clampe
   return screen.getImageData(0, 0, WIDTH, HEIGHT).data;
 }
 
+/** The camera on its way around the volume, in degrees from the default view; it turns by so much between two frames. */
+const TURNED = 25;
+const TURN_OF_A_FRAME = 0.6;
+
+function placeEye(degrees: number): readonly [number, number, number] {
+  const angle = ((45 + degrees) / 180) * Math.PI;
+  return [4.5 * Math.SQRT2 * Math.sin(angle), 4.5, 4.5 * Math.SQRT2 * Math.cos(angle)];
+}
+
+/** How much of the change from one picture to the next isn't that of the converged ones: it flickers, or crawls. */
+function measureUnrest(
+  [before, after]: readonly Uint8ClampedArray[],
+  [trulyBefore, trulyAfter]: readonly Uint8ClampedArray[],
+): number {
+  let [wrong, change] = [0, 0];
+  for (let at = 0; at < before!.length; at++) {
+    const trueChange = trulyAfter![at]! - trulyBefore![at]!;
+    wrong += Math.abs(after![at]! - before![at]! - trueChange);
+    change += Math.abs(trueChange);
+  }
+  return wrong / change;
+}
+
 test('how near pictures with less work come to the converged one', async () => {
   const studios = new Map<number, PictureStudio>();
-  async function draw(sound: keyof typeof SOUNDS, { sizeScale, ...choices }: Setting) {
+  const draw = async (sound: keyof typeof SOUNDS, setting: Setting, degrees = 0) => {
+    const { sizeScale, ...choices } = setting;
     const [width, height] = [Math.floor(WIDTH * sizeScale), Math.floor(HEIGHT * sizeScale)];
     const studio =
       studios.get(sizeScale) ?? (await openPictureStudio({ width, height, pixelRatio: sizeScale }));
     studios.set(sizeScale, studio);
-    return stretch(
-      await studio.draw({ model: SOUNDS[sound], ...choices, smaaEnabled: false }),
-      width,
-      height,
-    );
-  }
+    const order = { model: SOUNDS[sound], ...choices, eye: placeEye(degrees), smaaEnabled: false };
+    return stretch(await studio.draw(order), width, height);
+  };
+  const drawTurning = async (sound: keyof typeof SOUNDS, setting: Setting) => [
+    await draw(sound, setting, TURNED),
+    await draw(sound, setting, TURNED + TURN_OF_A_FRAME),
+  ];
 
   const names = Object.keys(SOUNDS) as (keyof typeof SOUNDS)[];
-  const likeness = new Map<Setting, number[]>();
+  const figures = new Map<Setting, string[]>(SETTINGS.map((setting) => [setting, []]));
   for (const sound of names) {
-    const converged = await draw(sound, { sizeScale: 1, steps: CONVERGED_STEPS });
-    for (const setting of SETTINGS) {
-      const figure = compareStructure(await draw(sound, setting), converged, WIDTH);
-      likeness.set(setting, [...(likeness.get(setting) ?? []), figure]);
+    const best = { raysFor: 'pixels', sizeScale: 1, steps: CONVERGED_STEPS } as const;
+    const [converged, convergedTurning] = [await draw(sound, best), await drawTurning(sound, best)];
+    for (const [setting, columns] of figures) {
+      const likeness = compareStructure(await draw(sound, setting), converged, WIDTH);
+      const unrest = measureUnrest(await drawTurning(sound, setting), convergedTurning);
+      columns.push(`${likeness.toFixed(3)} ${unrest.toFixed(2)}`.padStart(13));
     }
   }
-  const lines = [...likeness].map(([{ raysFor, sizeScale, steps }, figures]) => {
-    const name = `${raysFor}, ${sizeScale} × size, ${steps} steps`;
-    return [name.padEnd(32), ...figures.map((figure) => figure.toFixed(3).padStart(11))].join('');
-  });
+  const lines = [...figures].map(([{ raysFor, sizeScale, steps }, columns]) =>
+    [`${raysFor}, ${sizeScale} × size, ${steps} steps`.padEnd(32), ...columns].join(''),
+  );
   console.log(
     [
-      `Likeness to the converged picture (SSIM; 1 = equal), ${WIDTH} × ${HEIGHT}`,
-      `${''.padEnd(32)}${names.map((name) => name.padStart(11)).join('')}`,
+      `Likeness to the converged picture (SSIM; 1 = equal), ${WIDTH} × ${HEIGHT}, and which share of`,
+      'the change from frame to frame is wrong while the camera turns',
+      `${''.padEnd(32)}${names.map((name) => name.padStart(13)).join('')}`,
       ...lines,
     ].join('\n'),
   );
