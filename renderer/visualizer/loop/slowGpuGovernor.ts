@@ -46,7 +46,8 @@ const SOFTWARE_START: SlowGpuRung = { raysFor: 'blocks', smaa: false, sizeScale:
 const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
   { raysFor: 'blocks', smaa: false, sizeScale: 0.4, stepLimit: 48 },
   SOFTWARE_START,
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 48 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 32 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 32 },
   { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 48 },
   { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
   { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
@@ -56,7 +57,7 @@ const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
 const FRAME_COST = {
   bakeAndShow: 60,
   pixels: { ray: 5, step: 2.2 },
-  blocks: { ray: 18, step: 0.32 },
+  blocks: { ray: 24, step: 0.6 },
   smaa: 40,
 };
 

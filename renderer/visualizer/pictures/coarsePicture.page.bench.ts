@@ -12,9 +12,9 @@ const HEIGHT = 800;
 const SETTINGS = [
   { raysFor: 'pixels', sizeScale: 0.375, steps: 32 },
   { raysFor: 'pixels', sizeScale: 0.5, steps: 48 },
-  { raysFor: 'blocks', sizeScale: 0.375, steps: 48 },
   { raysFor: 'blocks', sizeScale: 0.6, steps: 48 },
-  { raysFor: 'blocks', sizeScale: 0.8, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 0.8, steps: 32 },
+  { raysFor: 'blocks', sizeScale: 1, steps: 32 },
   { raysFor: 'blocks', sizeScale: 1, steps: 48 },
   { raysFor: 'pixels', sizeScale: 1, steps: 70 },
 ] as const;
