@@ -40,6 +40,7 @@ export default defineConfig({
             '@react-three/fiber',
             '@sentry/browser',
             'react',
+            'react-dom',
             'react-dom/client',
             'react/jsx-dev-runtime',
             'react/jsx-runtime',
