@@ -48,7 +48,7 @@ const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
   SOFTWARE_START,
   { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 32 },
   { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 32 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 48 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 40 },
   { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
   { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
 ];

@@ -15,7 +15,7 @@ const SETTINGS = [
   { raysFor: 'blocks', sizeScale: 0.6, steps: 48 },
   { raysFor: 'blocks', sizeScale: 0.8, steps: 32 },
   { raysFor: 'blocks', sizeScale: 1, steps: 32 },
-  { raysFor: 'blocks', sizeScale: 1, steps: 48 },
+  { raysFor: 'blocks', sizeScale: 1, steps: 40 },
   { raysFor: 'pixels', sizeScale: 1, steps: 70 },
 ] as const;
 type Setting = Pick<PictureOrder, 'raysFor'> & { readonly sizeScale: number; readonly steps: number };
