@@ -115,7 +115,7 @@ describe('what is drawn', () => {
 });
 
 test.each([
-  ['without', SOFTWARE, { pixelRatio: 0.6, steps: 48 }],
+  ['without', SOFTWARE, { pixelRatio: 0.6, steps: 68 }],
   ['with', undefined, { pixelRatio: 1, steps: 32 }],
 ])('%s a GPU what moves is drawn with less, and what rests once in full', async (_, backend, small) => {
   let nowMs = 1000;

@@ -56,7 +56,7 @@ describe('a software adapter', () => {
     expect(settled.size).toBe(1);
     const [rung] = settled as Set<SlowGpuRung>;
     if (speed === 'fast') expect(rung).toEqual(FULL);
-    else if (speed === 'hopeless') expect(rung).toMatchObject({ sizeScale: 0.6, stepLimit: 48 });
+    else if (speed === 'hopeless') expect(rung).toMatchObject({ sizeScale: 0.6, stepLimit: 68 });
     else expect(drawing(factorMs)(rung)).toBeLessThan(1000 / 24);
   });
 

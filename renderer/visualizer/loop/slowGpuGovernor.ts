@@ -37,18 +37,18 @@ const GPU_RUNGS: readonly SlowGpuRung[] = [
 ];
 
 /** A software adapter starts here, so that its first seconds are fluent, and climbs from there. */
-const SOFTWARE_START: SlowGpuRung = { raysFor: 'blocks', smaa: false, sizeScale: 0.6, stepLimit: 48 };
+const SOFTWARE_START: SlowGpuRung = { raysFor: 'blocks', smaa: false, sizeScale: 0.6, stepLimit: 68 };
 
 /**
  * A processor has few rays to give, and time enough to share each out. Stretched too far, the blocks that share a ray
  * can be seen, and little would be gained: most of a small picture's time goes elsewhere.
  */
 const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.4, stepLimit: 48 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.4, stepLimit: 68 },
   SOFTWARE_START,
-  { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 32 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 32 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 40 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 46 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 46 },
+  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 54 },
   { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
   { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
 ];
@@ -57,7 +57,7 @@ const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
 const FRAME_COST = {
   bakeAndShow: 60,
   pixels: { ray: 5, step: 2.2 },
-  blocks: { ray: 24, step: 0.6 },
+  blocks: { ray: 24, step: 0.42 },
   smaa: 40,
 };
 

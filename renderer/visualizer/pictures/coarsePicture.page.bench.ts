@@ -12,10 +12,10 @@ const HEIGHT = 800;
 const SETTINGS = [
   { raysFor: 'pixels', sizeScale: 0.375, steps: 32 },
   { raysFor: 'pixels', sizeScale: 0.5, steps: 48 },
-  { raysFor: 'blocks', sizeScale: 0.6, steps: 48 },
-  { raysFor: 'blocks', sizeScale: 0.8, steps: 32 },
-  { raysFor: 'blocks', sizeScale: 1, steps: 32 },
-  { raysFor: 'blocks', sizeScale: 1, steps: 40 },
+  { raysFor: 'blocks', sizeScale: 0.6, steps: 68 },
+  { raysFor: 'blocks', sizeScale: 0.8, steps: 46 },
+  { raysFor: 'blocks', sizeScale: 1, steps: 46 },
+  { raysFor: 'blocks', sizeScale: 1, steps: 54 },
   { raysFor: 'pixels', sizeScale: 1, steps: 70 },
 ] as const;
 type Setting = Pick<PictureOrder, 'raysFor'> & { readonly sizeScale: number; readonly steps: number };

@@ -68,8 +68,8 @@ test.for(PROBE_BACKENDS)('few samples show nearly what many would ($backend)', a
       const compare = async (raysFor: RaysFor, steps: number) =>
         compareStructure(await draw(raysFor, steps), converged, width);
       const name = `${volumeShape}${heardBefore ? ', on the way' : ''}`;
-      expect(await compare('pixels', 32), name).toBeGreaterThan(leastForPixels);
-      expect(await compare('blocks', 48), `${name}, one ray for each four pixels`).toBeGreaterThan(
+      expect(await compare('pixels', 45), name).toBeGreaterThan(leastForPixels);
+      expect(await compare('blocks', 68), `${name}, one ray for each four pixels`).toBeGreaterThan(
         leastForBlocks,
       );
     }

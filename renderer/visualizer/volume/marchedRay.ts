@@ -119,7 +119,7 @@ function transfer(ray: MarchedRay, from: number, to: number) {
 export function marchRay(ray: MarchedRay): [number, number, number, number] {
   const [entry, exit] = crossing(ray, ray.radius);
   const near = Math.max(entry, 0);
-  const shortest = ray.radius / (2 * Math.max(Math.ceil(ray.steps / 2), 1));
+  const shortest = (0.7 * 2 * ray.radius) / ray.steps;
   const fromFarSide = crossing(ray, ray.radius * 1.01)[1] <= 2 * ray.radius;
   const light: [number, number, number] = [0, 0, 0];
   let transmittance = 1;

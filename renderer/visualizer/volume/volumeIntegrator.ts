@@ -71,7 +71,9 @@ function crossCube({ origin, direction }: Ray, radius: Node<'float'>): Crossing 
 export const crossVolume = (ray: Ray, { cube, radius }: Volume): Crossing =>
   (cube ? crossCube : crossSphere)(ray, radius);
 
-/** The longest piece of a ray's way, by the shortest. */
+/** The shortest piece of a ray's way, by the length of equal ones. */
+const SHORTEST_PIECE = 0.7;
+/** The longest piece, by the shortest. */
 const LONGEST_PIECE = 3;
 /** How much farther than to the sheet a piece may reach: few rays meet it straight on. */
 const BOLDNESS = 2;
@@ -97,7 +99,8 @@ export function layPieces(
     /** Only for a ray that meets the volume. */
     divide() {
       const shortest = max(radius, 5e-5)
-        .div(max(ceil(steps.mul(0.5)), 1).mul(2))
+        .mul(2 * SHORTEST_PIECE)
+        .div(max(steps, 1))
         .toConst();
       const pace = shortest.reciprocal().mul(BOLDNESS).toConst();
       // All places lie on a grid. From outside it begins at the near side; from close by or inside, at the far side, so
