@@ -48,7 +48,6 @@ const SOFTWARE_RUNGS: readonly SlowGpuRung[] = [
   SOFTWARE_START,
   { raysFor: 'blocks', smaa: false, sizeScale: 0.8, stepLimit: 46 },
   { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 46 },
-  { raysFor: 'blocks', smaa: false, sizeScale: 1, stepLimit: 54 },
   { raysFor: 'pixels', smaa: false, sizeScale: 1, stepLimit: null },
   { raysFor: 'pixels', smaa: true, sizeScale: 1, stepLimit: null },
 ];

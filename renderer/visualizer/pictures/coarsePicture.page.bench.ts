@@ -15,7 +15,6 @@ const SETTINGS = [
   { raysFor: 'blocks', sizeScale: 0.6, steps: 68 },
   { raysFor: 'blocks', sizeScale: 0.8, steps: 46 },
   { raysFor: 'blocks', sizeScale: 1, steps: 46 },
-  { raysFor: 'blocks', sizeScale: 1, steps: 54 },
   { raysFor: 'pixels', sizeScale: 1, steps: 70 },
 ] as const;
 type Setting = Pick<PictureOrder, 'raysFor'> & { readonly sizeScale: number; readonly steps: number };
