@@ -11,7 +11,7 @@ const INNER = 0.45;
 const OUTER_THICKNESS = 0.1;
 const INNER_THICKNESS = 0.08;
 /** How far two beams reach for each other where they meet. */
-const FLOW = 0.09;
+const FLOW = 0.03;
 const CELLS = 27;
 const EXTENT = OUTER + 0.16;
 
@@ -56,13 +56,10 @@ function distanceToBeam([x, y, z], { from, to, thickness }) {
   return gap - thickness[0] - share * (thickness[1] - thickness[0]);
 }
 
-/** Below 0 inside the solid. */
+/** Below 0 inside the solid. No beam comes before another, so that they flow together alike at every corner. */
 function distance(point) {
-  return beams.reduce((nearest, beam) => {
-    const next = distanceToBeam(point, beam);
-    const closeness = Math.max(0, FLOW - Math.abs(nearest - next)) / FLOW;
-    return Math.min(nearest, next) - (closeness ** 2 * FLOW) / 4;
-  }, 9);
+  const nearness = beams.reduce((sum, beam) => sum + Math.exp(-distanceToBeam(point, beam) / FLOW), 0);
+  return -FLOW * Math.log(nearness);
 }
 
 function normalAt([x, y, z]) {
@@ -119,9 +116,9 @@ function buildSurface() {
       }
 
   const triangles = [];
-  for (let z = 1; z < CELLS; z++)
-    for (let y = 1; y < CELLS; y++)
-      for (let x = 1; x < CELLS; x++)
+  for (let z = 0; z < CELLS; z++)
+    for (let y = 0; y < CELLS; y++)
+      for (let x = 0; x < CELLS; x++)
         for (const axis of [0, 1, 2]) {
           const here = [x, y, z];
           const next = here.map((value, index) => value + (index === axis ? 1 : 0));
@@ -139,6 +136,13 @@ function buildSurface() {
           triangles.push([ring[0], ring[1], ring[2]], [ring[0], ring[2], ring[3]]);
         }
   return { positions, triangles };
+}
+
+/** Whether every edge is passed once in each direction, as on a surface without holes. */
+function isClosed(triangles) {
+  const edges = new Set(triangles.flatMap(([a, b, c]) => [`${a} ${b}`, `${b} ${c}`, `${c} ${a}`]));
+  const isPassedBack = (edge) => edges.has(edge.split(' ').reverse().join(' '));
+  return edges.size === 3 * triangles.length && [...edges].every(isPassedBack);
 }
 
 /** Binary glTF: a header, then the description, then the numbers, each padded to four bytes. */
@@ -191,6 +195,7 @@ function encodeGlb(positions, normals, indices) {
 }
 
 const { positions, triangles } = buildSurface();
+if (!isClosed(triangles)) throw new Error('The surface has holes, so the model stays as it was.');
 const glb = encodeGlb(positions, positions.map(normalAt), triangles.flat());
 writeFileSync(join(ROOT, 'public/glb/Tessel_v2.glb'), glb);
 console.log(
