@@ -38,6 +38,11 @@ const topDown = resolvePresetCameraPose('top-down');
 test.each<[string, unknown, Partial<CameraPose> | null]>([
   ['too close to its target', at(0, 0, 0.04), null],
   ['just far enough', at(0, 0, 0.05), { position: { x: 0, y: 0, z: 0.05 } }],
+  [
+    'far beyond every limit',
+    at(0, 3e15, 1, { target: { x: 0, y: 0, z: 1 } }),
+    { position: { x: 0, y: 32, z: 1 } },
+  ],
   ['without a way up', at(1, 1, 1, { up: { x: 0.00004, y: 0, z: 0 } }), null],
   ['wider than any lens', at(0, 0, 3, { fov: 150 }), { fov: 120 }],
   ['with a coordinate as text', at('1' as unknown as number, 0, 3), null],

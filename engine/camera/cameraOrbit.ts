@@ -6,6 +6,7 @@ import {
   type CameraPose,
   type CameraVector,
   DEFAULT_CAMERA_FOV,
+  LARGEST_CAMERA_DISTANCE,
   type LooseCameraPose,
   vectorLength,
   viewOffset,
@@ -34,7 +35,7 @@ export const CAMERA_ORBIT_RANGES: Readonly<
 > = table({
   azimuth: table({ min: -180, max: 180 }),
   elevation: table({ min: -85, max: 85 }),
-  distance: table({ min: 2, max: 32 }),
+  distance: table({ min: 2, max: LARGEST_CAMERA_DISTANCE }),
 });
 
 /** A controller's request to move the camera along one axis. */

@@ -27,6 +27,8 @@ export const DEFAULT_CAMERA_FOV = 65;
 
 /** Below this the camera would sit inside what it looks at. */
 const SMALLEST_STORED_DISTANCE = 0.05;
+/** From farther away the picture would soon be a dot, so every way of moving the camera ends here. */
+export const LARGEST_CAMERA_DISTANCE = 32;
 const STORED_FOV = { min: 10, max: 120 };
 
 /** A copy of the vector, or null unless all three coordinates are finite numbers. */
@@ -57,6 +59,18 @@ export function normalizeCameraPose(value: unknown): CameraPose | null {
     : null;
 }
 
+/** The pose's position, brought nearer along the line of view where it lies too far out. */
+function holdPosition({ position, target }: CameraPose): CameraVector {
+  const offset = viewOffset({ position, target });
+  const share = LARGEST_CAMERA_DISTANCE / vectorLength(offset);
+  if (share >= 1) return position;
+  return {
+    x: target.x + offset.x * share,
+    y: target.y + offset.y * share,
+    z: target.z + offset.z * share,
+  };
+}
+
 function roundForStorage(vector: CameraVector): CameraVector {
   // Adding 0 turns a negative zero into a plain one.
   const round = (coordinate: number) => Math.round(coordinate * 10_000) / 10_000 + 0;
@@ -67,7 +81,7 @@ function roundForStorage(vector: CameraVector): CameraVector {
 export function normalizeStoredCameraPose(value: unknown): CameraPose | null {
   const pose = normalizeCameraPose(value);
   if (!pose) return null;
-  const position = roundForStorage(pose.position);
+  const position = roundForStorage(holdPosition(pose));
   const target = roundForStorage(pose.target);
   const up = roundForStorage(pose.up);
   if (vectorLength(viewOffset({ position, target })) < SMALLEST_STORED_DISTANCE || vectorLength(up) === 0) {

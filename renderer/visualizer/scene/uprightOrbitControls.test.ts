@@ -1,12 +1,18 @@
 import { PerspectiveCamera, Vector3 } from 'three/webgpu';
 import { expect, test } from 'vitest';
-import { resolvePresetCameraPose } from '#engine';
-import { applyCameraPose } from './cameraSync';
+import {
+  cameraPoseToOrbit,
+  DEFAULT_ACTIVE_CAMERA_POSE,
+  normalizeStoredCameraPose,
+  resolvePresetCameraPose,
+} from '#engine';
+import { applyCameraPose, readCameraPose } from './cameraSync';
 import { createUprightOrbitControls } from './uprightOrbitControls';
 
-/** What a drag calls. */
+/** What a drag and the wheel call. */
 interface Turning {
   state: number;
+  _dollyIn(scale: number): void;
   _rotateLeft(angle: number): void;
   _rotateUp(angle: number): void;
 }
@@ -40,3 +46,16 @@ test.each(['side', 'top-down'])(
     expect(camera.position.y).toBeGreaterThan(1);
   },
 );
+
+test('the wheel never takes the view away, however long it is turned', () => {
+  const camera = new PerspectiveCamera();
+  const controls = createUprightOrbitControls(camera, null);
+  applyCameraPose(DEFAULT_ACTIVE_CAMERA_POSE, camera, controls);
+  const turnWheel = (scale: number) => {
+    (controls as unknown as Turning)._dollyIn(scale);
+    controls.update();
+    return readCameraPose({ orbitControls: controls, camera });
+  };
+  expect(cameraPoseToOrbit(turnWheel(1e12)).distance).toBeCloseTo(32);
+  expect(normalizeStoredCameraPose(turnWheel(1e-12))).not.toBeNull();
+});
