@@ -96,6 +96,7 @@ test('hosts and ports are stored as they are typed, key by key', async () => {
       outputPort: 9107,
     }),
   );
+  expect(configure).not.toHaveBeenCalledWith({ osc: { outputPort: 0 } });
   // Each change names its own field alone, so that it undoes nothing.
   expect(configure.mock.calls.every(([{ osc }]) => Object.keys(osc!).length === 1)).toBe(true);
 

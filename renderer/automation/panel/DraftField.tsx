@@ -67,7 +67,8 @@ export function DraftField({
           onBlur={() => setIsFocused(false)}
           onChange={({ target }) => {
             setDraft(target.value);
-            setUnsent(target.value);
+            // A port that is being typed anew is none for a moment.
+            if (target.value || !isPort) setUnsent(target.value);
           }}
           onFocus={() => setIsFocused(true)}
           spellCheck={false}

@@ -51,9 +51,10 @@ test('a typed position moves the camera, and what makes no view is explained', a
   for (const field of [x!, y!, z!]) await field.fill('0');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('That point is where the camera looks');
+  await y!.fill('0,5');
   await z!.fill('7.8abc');
   await userEvent.keyboard('{Enter}');
-  expect(onViewSelect.mock.lastCall?.[0].position).toEqual({ x: 0, y: 0, z: 7.8 });
+  expect(onViewSelect.mock.lastCall?.[0].position).toEqual({ x: 0, y: 0.5, z: 7.8 });
 });
 
 test('a view is saved, found, replaced and deleted; Escape closes the sheet', async () => {

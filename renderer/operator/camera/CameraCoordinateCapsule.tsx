@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { type CameraPose, type CameraVector, levelCameraPose, normalizeStoredCameraPose } from '#engine';
+import { readTypedNumber } from '../../page/readTypedNumber';
 import {
   CAMERA_AXES,
   type CameraPositionReadout,
@@ -118,16 +119,16 @@ export function CameraCoordinateCapsule({
     if (direction === 0) return;
     event.preventDefault();
     const step = event.shiftKey ? COORDINATE_LARGE_STEP : COORDINATE_STEP;
-    changeText(axis, formatCameraCoordinate((Number.parseFloat(texts[axis]) || 0) + direction * step));
+    changeText(axis, formatCameraCoordinate((readTypedNumber(texts[axis]) ?? 0) + direction * step));
   };
   const submit = () => {
     const position = {
-      x: Number.parseFloat(texts.x),
-      y: Number.parseFloat(texts.y),
-      z: Number.parseFloat(texts.z),
+      x: readTypedNumber(texts.x),
+      y: readTypedNumber(texts.y),
+      z: readTypedNumber(texts.z),
     };
     const pose = normalizeStoredCameraPose({ ...readCurrentPose(), position });
-    if (!Object.values(position).every(Number.isFinite)) setError('Enter a number for x, y and z.');
+    if (Object.values(position).includes(null)) setError('Enter a number for x, y and z.');
     else if (!pose) setError('That point is where the camera looks; move it away from the center.');
     else {
       onSelectPose?.(levelCameraPose(pose));

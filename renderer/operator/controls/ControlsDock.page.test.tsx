@@ -53,12 +53,20 @@ test('a control is found by name, typed, and keeps what was typed within its bou
   await field.fill('9');
   expect(controls().densityGain).toBe(4);
   await userEvent.tab();
-  await expect.element(field).toHaveValue(4);
+  await expect.element(field).toHaveValue('4');
+
+  await field.click();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}');
+  expect(controls().densityGain).toBe(3.98);
+  await field.fill('1,5');
+  expect(controls().densityGain).toBe(1.5);
+  await field.fill('1,234.5');
+  expect(controls().densityGain).toBe(4);
 
   // Somebody types while a controller turns the same control: the newer value shows, and leaving changes nothing.
   await field.fill('3');
   store.updateControl('densityGain', 1);
-  await expect.element(field).toHaveValue(1);
+  await expect.element(field).toHaveValue('1');
   await userEvent.tab();
   expect(controls().densityGain).toBe(1);
   store.updateControl('densityGain', 4);
@@ -66,7 +74,7 @@ test('a control is found by name, typed, and keeps what was typed within its bou
   await field.click();
   await field.fill('');
   field.element().dispatchEvent(new WheelEvent('wheel', { deltaY: 20 }));
-  await expect.element(field).toHaveValue(4);
+  await expect.element(field).toHaveValue('4');
   expect(document.activeElement).not.toBe(field.element());
 
   await filter.fill('zzz ');

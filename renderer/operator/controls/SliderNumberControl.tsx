@@ -1,4 +1,6 @@
-import { type CSSProperties, type ReactNode, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { clamp } from '#engine';
+import { readTypedNumber } from '../../page/readTypedNumber';
 import { useWheelBlur } from './useWheelBlur';
 
 interface Range {
@@ -29,7 +31,9 @@ export function SliderNumberControl({
   /** Stands before the number field, in the label's line. */
   children?: ReactNode;
 }) {
-  const [typed, setTyped] = useState<{ text: string; before: number; sent: number } | null>(null);
+  const [typed, setTyped] = useState<{ text: string; first: number; before: number; sent: number } | null>(
+    null,
+  );
   const numberRef = useWheelBlur<HTMLInputElement>();
   const sliderRef = useWheelBlur<HTMLInputElement>();
   const shown = Number(value);
@@ -38,10 +42,19 @@ export function SliderNumberControl({
   const isTypedCurrent = typed !== null && (shown === typed.sent || shown === typed.before);
 
   const type = (text: string) => {
-    const number = Number.parseFloat(text);
-    const sent = Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : shown;
-    setTyped({ text, before: shown, sent });
-    if (Number.isFinite(number)) onChange(sent);
+    const number = readTypedNumber(text);
+    // What turns out to be no number takes back what its beginning has changed.
+    const first = isTypedCurrent ? typed.first : shown;
+    const sent = number === null ? first : clamp(number, min, max);
+    setTyped({ text, first, before: shown, sent });
+    if (text) onChange(sent);
+  };
+  const stepWithArrows = (event: KeyboardEvent<HTMLInputElement>) => {
+    const direction = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
+    if (direction === 0) return;
+    event.preventDefault();
+    const next = (readTypedNumber(event.currentTarget.value) ?? shown) + direction * step;
+    type(String(clamp(Number(next.toPrecision(12)), min, max)));
   };
 
   return (
@@ -50,18 +63,21 @@ export function SliderNumberControl({
         {children}
         <input
           aria-label={`${label} value`}
+          aria-valuemax={max}
+          aria-valuemin={min}
+          aria-valuenow={shown}
+          autoComplete="off"
           className="control-number"
           inputMode="decimal"
-          max={max}
-          min={min}
           onBlur={() => setTyped(null)}
           onChange={(event) => type(event.target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Enter') event.currentTarget.blur();
+            stepWithArrows(event);
           }}
           ref={numberRef}
-          step={step}
-          type="number"
+          role="spinbutton"
+          spellCheck={false}
           value={isTypedCurrent ? typed.text : shown}
         />
       </div>
