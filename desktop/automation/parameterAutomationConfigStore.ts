@@ -22,7 +22,9 @@ export function createParameterAutomationConfigStore({
   let config = DEFAULT_PARAMETER_AUTOMATION_CONFIG;
   return {
     async load() {
-      config = normalizeParameterAutomationConfig(await record.read());
+      const { midi, ...stored } = normalizeParameterAutomationConfig(await record.read());
+      // Nobody remembers a learn from last time, and the first knob to move would lose what it does.
+      config = { ...stored, midi: { ...midi, learnTargets: [] } };
       return config;
     },
     async save(next) {

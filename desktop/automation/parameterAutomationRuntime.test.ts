@@ -62,6 +62,16 @@ describe('the settings', () => {
     expect(await readFile(filePath, 'utf8')).toBe(text);
   });
 
+  test('forget at the end what was about to be learned', async () => {
+    const first = await start();
+    const learnTargets = [{ key: 'densityGain' }];
+    expect((await first.configure({ midi: { learnTargets } })).config.midi.learnTargets).toEqual(
+      learnTargets,
+    );
+    await first.dispose();
+    expect((await start()).getConfig().midi.learnTargets).toEqual([]);
+  });
+
   test('keep every one of many changes at once', async () => {
     const runtime = await start();
     const changes = [
