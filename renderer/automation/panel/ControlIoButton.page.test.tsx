@@ -11,6 +11,7 @@ import '../../theme/theme.css';
 import { connectControlsEvents } from '../../state/controlsEventBridge';
 import { createControlsStore } from '../../state/controlsStore';
 import { connectParameterAutomation } from '../connectParameterAutomation';
+import { createLearnTargets } from '../midi/createLearnTargets';
 import { createMidiAdapter } from '../midi/createMidiAdapter';
 import { createTestMidi } from '../midi/testMidi.fixture';
 import { installTestAutomation } from '../testAutomation.fixture';
@@ -157,6 +158,20 @@ test('a knob learns its target, a pad two of them, and each can be taken away ag
   expect(automation.config.midi.mappings).toHaveLength(2);
   await press('Confirm clear all MIDI mappings');
   await expect.element(page.getByText(/No mappings yet/)).toBeVisible();
+});
+
+test('a panel that opens while something learns names just that', async () => {
+  const { automation, configure } = await open({
+    midi: { learnTargets: [{ key: 'volumeColor', colorComponent: 'saturation' }] },
+  });
+  await press('MIDI In', 'tab');
+  await expect.element(page.getByText('Move a control for Volume Color · Saturation')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Learn target' })).toHaveTextContent('Volume Color');
+  await expect.element(field('Color mapping component')).toHaveValue('saturation');
+  await configure({ midi: { learnTargets: createLearnTargets('cameraOrbitXY') } });
+  await expect.element(page.getByRole('button', { name: 'Learn target' })).toHaveTextContent('Orbit XY');
+  await press('Armed');
+  await eventually(() => expect(automation.config.midi.learnTargets).toEqual([]));
 });
 
 test('long names and high figures leave the sheet its margin', async () => {

@@ -14,7 +14,12 @@ import type { ControlIoView, MidiRecovery } from './controlIoStatus';
 import { LearnTargetPicker } from './LearnTargetPicker';
 import './midiMappings.css';
 import { MidiMappings } from './MidiMappings';
-import { describeArmedLearn, MIDI_COLOR_COMPONENT_LABELS, readMappingComponent } from './midiMappingTexts';
+import {
+  describeArmedLearn,
+  MIDI_COLOR_COMPONENT_LABELS,
+  readLearnKey,
+  readMappingComponent,
+} from './midiMappingTexts';
 
 const listPortOptions = (none: string, ports: readonly MidiPortInfo[]) => [
   { value: '', name: none },
@@ -30,7 +35,7 @@ export const MidiInPanel = memo(function MidiInPanel({
   recovery,
   errors,
   isBusy,
-  learnKey,
+  learnKey: chosenKey,
   onLearnKeyChange,
   updateMidi,
 }: {
@@ -46,9 +51,12 @@ export const MidiInPanel = memo(function MidiInPanel({
   updateMidi: (change: Partial<ParameterAutomationMidiConfig>) => void;
 }) {
   const targetRowRef = useRef<HTMLDivElement>(null);
-  const [colorComponent, setColorComponent] = useState<MidiColorComponent>('hue');
+  const [chosenComponent, setChosenComponent] = useState<MidiColorComponent>('hue');
   const { learnTargets, mappings } = midi;
   const [nextTarget] = learnTargets;
+  // A learn outlives this panel, which then names what learns and not what would be chosen next.
+  const learnKey = nextTarget ? readLearnKey(nextTarget) : chosenKey;
+  const colorComponent = nextTarget?.colorComponent ?? chosenComponent;
   const isColor = getPerformerAutomationTargetValueKind(learnKey) === 'color';
 
   return (
@@ -111,7 +119,7 @@ export const MidiInPanel = memo(function MidiInPanel({
           disabled={nextTarget !== undefined}
           onChange={(key) => {
             onLearnKeyChange(key);
-            setColorComponent('hue');
+            setChosenComponent('hue');
           }}
           value={learnKey}
         />
@@ -133,7 +141,7 @@ export const MidiInPanel = memo(function MidiInPanel({
           disabled={nextTarget !== undefined}
           label="Color mapping component"
           name="Color mapping"
-          onChange={(component) => setColorComponent(component as MidiColorComponent)}
+          onChange={(component) => setChosenComponent(component as MidiColorComponent)}
           options={PARAMETER_AUTOMATION_MIDI_COLOR_COMPONENTS.map((value) => ({
             value,
             name: MIDI_COLOR_COMPONENT_LABELS[value],
@@ -146,9 +154,7 @@ export const MidiInPanel = memo(function MidiInPanel({
         className="control-io-guidance"
         data-armed={nextTarget !== undefined || undefined}
       >
-        {nextTarget
-          ? describeArmedLearn(nextTarget, learnKey, isColor ? colorComponent : null)
-          : 'Choose a target, press Learn, then move a control.'}
+        {nextTarget ? describeArmedLearn(nextTarget) : 'Choose a target, press Learn, then move a control.'}
       </p>
       <MidiMappings
         isBusy={isBusy}
@@ -157,7 +163,7 @@ export const MidiInPanel = memo(function MidiInPanel({
         onRelearn={(mapping, isCancel) => {
           const component = readMappingComponent(mapping);
           onLearnKeyChange(mapping.key);
-          if (component) setColorComponent(component);
+          if (component) setChosenComponent(component);
           updateMidi({ learnTargets: isCancel ? [] : createLearnTargets(mapping.key, component) });
         }}
         updateMidi={updateMidi}

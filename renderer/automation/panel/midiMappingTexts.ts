@@ -1,6 +1,6 @@
 import type { MidiColorComponent } from '#engine';
 import {
-  MIDI_LEARN_TARGET_DEFINITIONS,
+  CAMERA_ORBIT_XY_MIDI_LEARN_KEY,
   type ParameterAutomationLearnTarget,
   type ParameterAutomationMidiMapping,
   PERFORMER_AUTOMATION_DEFINITION_BY_KEY,
@@ -36,18 +36,22 @@ export function isLearnedAgain(
   return target.key === mapping.key && (!component || target.colorComponent === component);
 }
 
+/** The entry of the list of targets that somebody has chosen to get this one. */
+export const readLearnKey = ({ key, captureMode }: ParameterAutomationLearnTarget): string =>
+  captureMode === 'movement' ? CAMERA_ORBIT_XY_MIDI_LEARN_KEY : key;
+
 /** What to do now, for the person at the controller. */
-export function describeArmedLearn(
-  target: ParameterAutomationLearnTarget,
-  learnKey: string,
-  colorComponent: MidiColorComponent | null,
-): string {
-  if (target.captureMode === 'movement') {
-    return target.key === 'cameraOrbitElevation'
+export function describeArmedLearn({
+  key,
+  captureMode,
+  colorComponent,
+}: ParameterAutomationLearnTarget): string {
+  if (captureMode === 'movement') {
+    return key === 'cameraOrbitElevation'
       ? 'Release the pad, then move Y only · Orbit Vertical (2 of 2)'
       : 'Move X only · Orbit Horizontal (1 of 2)';
   }
-  const label = MIDI_LEARN_TARGET_DEFINITIONS.find(({ key }) => key === learnKey)?.label ?? learnKey;
+  const label = PERFORMER_AUTOMATION_DEFINITION_BY_KEY.get(key)?.label ?? key;
   const part = colorComponent ? ` · ${MIDI_COLOR_COMPONENT_LABELS[colorComponent]}` : '';
   return `Move a control for ${label}${part}`;
 }
