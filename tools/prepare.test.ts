@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isNodeWanted } from './ensureNode.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const prepared = [
@@ -53,5 +54,15 @@ test('an old Node is told in one sentence', () => {
   expect([status, stderr.trim()]).toEqual([
     1,
     `Tessel needs Node 99.5 or newer, and this is ${process.version}: install a newer one.`,
+  ]);
+});
+
+test('of each line of versions, the newer ones will do', () => {
+  const versions = ['18.20.8', '20.18.3', '20.19.0', '21.7.3', '22.11.0', '22.12.0', '23.0.0', '24.1.0'];
+  expect(versions.filter((version) => isNodeWanted(version))).toEqual([
+    '20.19.0',
+    '22.12.0',
+    '23.0.0',
+    '24.1.0',
   ]);
 });
