@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
-import { ensurePackages, ROOT } from './prepare.mjs';
+import { ensurePackages, fail, failToWrite, ROOT } from './prepare.mjs';
 
 /** As the bundler names modules: with slashes, on Windows too. */
 const ENGINE = join(ROOT, 'engine/').replaceAll('\\', '/');
@@ -236,40 +236,48 @@ function removeOlderBuilds(folder, previousBuildMs) {
   }
 }
 
+/** @param {Target & { stamp: string, state: string }} target */
+async function buildTarget({ configs, stamp, state }) {
+  const vite = await import('vite');
+  const constants = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
+  const begun = new Date();
+  const previousBuildMs = existsSync(stamp) ? statSync(stamp).mtimeMs : 0;
+  rmSync(stamp, { force: true });
+  for (const { define, ...config } of configs)
+    await vite.build({
+      configFile: false,
+      logLevel: 'warn',
+      root: ROOT,
+      define: { ...constants, ...define },
+      ...config,
+    });
+  for (const { build } of configs) removeOlderBuilds(build.outDir, previousBuildMs);
+  mkdirSync(join(stamp, '..'), { recursive: true });
+  writeFileSync(stamp, state);
+  utimesSync(stamp, begun, begun);
+}
+
 export async function build({ withTests = false } = {}) {
-  const stamps = join(DIST, 'built');
   const due = TARGETS.filter(({ isForTests }) => withTests || !isForTests)
     .map((target) => ({
       ...target,
-      stamp: join(stamps, target.name.replaceAll(' ', '-')),
+      stamp: join(DIST, 'built', target.name.replaceAll(' ', '-')),
       state: fingerprint(target.rooms),
     }))
     .filter(({ stamp, state }) => !existsSync(stamp) || readFileSync(stamp, 'utf8') !== state);
   if (due.length === 0) return;
 
+  if (/[#?]/.test(ROOT))
+    fail(`Tessel can not be built in ${ROOT}: choose a folder without "#" and "?" in its path.`);
   console.log(`Building the ${due.map(({ name }) => name).join(' and the ')} …`);
   // What tests build is what people start: the libraries' development halves would be built in otherwise.
   const { NODE_ENV = '' } = process.env;
   process.env.NODE_ENV = 'production';
-  const vite = await import('vite');
-  const constants = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
-  for (const { configs, stamp, state } of due) {
-    const begun = new Date();
-    const previousBuildMs = existsSync(stamp) ? statSync(stamp).mtimeMs : 0;
-    rmSync(stamp, { force: true });
-    for (const { define, ...config } of configs)
-      await vite.build({
-        configFile: false,
-        logLevel: 'warn',
-        root: ROOT,
-        define: { ...constants, ...define },
-        ...config,
-      });
-    for (const { build } of configs) removeOlderBuilds(build.outDir, previousBuildMs);
-    mkdirSync(stamps, { recursive: true });
-    writeFileSync(stamp, state);
-    utimesSync(stamp, begun, begun);
-  }
+  for (const target of due)
+    await buildTarget(target).catch((error) => {
+      if (/EACCES|permission denied/i.test(error.message)) failToWrite(error.message);
+      throw error;
+    });
   process.env.NODE_ENV = NODE_ENV;
 }
 
