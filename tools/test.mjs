@@ -13,6 +13,10 @@ const checked = await check();
 process.chdir(ROOT);
 const { parseCLI, startVitest } = await import('vitest/node');
 const { filter, options } = parseCLI(['vitest', 'run', ...process.argv.slice(2)]);
+if (process.platform !== 'linux' && !options.project) {
+  console.log('The tests of real windows are left out: they need a virtual display, which only Linux has.');
+  options.project = '!window';
+}
 
 /** @param {string[]} files */
 async function run(files, change = {}) {
