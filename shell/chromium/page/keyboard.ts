@@ -19,9 +19,14 @@ function nameOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): str
   return [...held, key.length === 1 ? key.toUpperCase() : key].join('+');
 }
 
+/** On a Mac, Command and H hide the application, or with Option all others, once a page has let them pass. */
+const isForSystem = ({ key, code, metaKey, altKey }: KeyboardEvent) =>
+  metaKey && (altKey ? code === 'KeyH' : key === 'h');
+
 function isForBrowser(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (BROWSER_KEYS.has(key)) return true;
+  if (isForSystem(event)) return false;
   if (ctrlKey || metaKey)
     return !(shiftKey ? SHIFTED_EDIT_KEYS : EDIT_KEYS).has(key.length === 1 ? key.toLowerCase() : key);
   if (shiftKey && key === 'Escape') return true;
