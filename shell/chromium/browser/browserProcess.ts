@@ -95,10 +95,12 @@ export async function startBrowser(
       return startBrowser(executable, args, signal, giveUpAtMs);
     }
     const reason = readReason(lastWords) || (killer ?? `exit code ${code}`);
-    if (/X server|display/i.test(reason))
+    if (/X server|display/i.test(reason)) {
+      const name = process.env.DISPLAY ? 'DISPLAY' : 'WAYLAND_DISPLAY';
       throw new Error(
-        `The display ${process.env.DISPLAY} can not be reached: set DISPLAY right, or unset it to run without one.`,
+        `The display ${process.env[name]} can not be reached: set ${name} right, or unset it to run without one.`,
       );
+    }
     throw new Error(
       `The browser ${executable} ended as soon as it was started (${reason}): mend that, or name another one in TESSEL_BROWSER.`,
     );
