@@ -1,8 +1,12 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { receiveProgram } from '@tessel/vexan';
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { findBrowser } from '../shell/chromium/findBrowser.mjs';
+import { findWindow, launchTessel, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
@@ -84,3 +88,20 @@ test('with a GPU, too, a show goes out as the stage draws it', async () => {
     PATIENCE_MS,
   );
 }, 600_000);
+
+test('with a GPU that never answers, the browser starts anew without, and draws', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-gpu-'));
+  const browser = join(folder, 'browser');
+  const script = `case "$*" in *--disable-gpu-compositing*) ;; *) set -- --gpu-startup-dialog "$@" ;; esac`;
+  writeFileSync(browser, `#!/bin/sh\n${script}\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 });
+  const launched = launchTessel({ env: { TESSEL_IMITATED_GPU: IMITATION, TESSEL_BROWSER: browser } });
+  await until('it starts anew', () => launched.output().includes('starts anew'));
+  const { page, browser: connection } = await until('the new one is there', () =>
+    findWindow(launched.dataFolder),
+  );
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await connection.close();
+  launched.process.kill('SIGTERM');
+  expect(await launched.exited).toBe(0);
+  for (const left of [folder, launched.dataFolder]) removeFolder(left);
+});

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { GraphicsDevice, ProcessGoneDetails } from '../../contract';
+import { giveUpGpu, hasGpu } from '../browserFlags.mjs';
 import { describeEnd } from '../describeEnd';
 import { shareFrameFolder } from '../frames/frameFolder';
 import { inTime } from '../inTime';
@@ -9,6 +10,7 @@ import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
 import { BROWSER_ENDED, type BrowserProcess, startBrowser } from './browserProcess';
 import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
+import { canDraw } from './canDraw';
 import type { DevToolsSession } from './devToolsConnection';
 import { readGraphicsDevice } from './graphicsDevice';
 
@@ -86,6 +88,8 @@ interface Running {
   expected: Expected | null;
   /** Somebody wants its end. */
   isKilled: boolean;
+  /** Another one takes its place, and nobody else hears of its end. */
+  isReplaced: boolean;
 }
 
 interface Expected {
@@ -211,6 +215,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
     browser.exited.then(({ code, signal }) => {
       forget();
+      if (held.isReplaced) return;
       options.ended();
       held.expected?.reject(new Error(BROWSER_ENDED));
       if (code !== 0 && pages.size > 0 && !held.isKilled) options.lost();
@@ -222,10 +227,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
   }
 
-  async function openFirst(request: PageRequest): Promise<BrowserPage> {
+  async function startWith(request: PageRequest, signal: AbortSignal): Promise<BrowserPage> {
     const profileFolder = options.profileFolder();
-    const start = new AbortController();
-    starting = start;
     await lastExit;
     await whenProfileIsFree(profileFolder);
     const address = request.address ?? EMPTY_PAGE;
@@ -247,12 +250,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
           asRoot: options.asRoot,
           switches: [...options.switches(), ...(request.switches ?? [])],
         }),
-        start.signal,
+        signal,
       );
       browser.exited.then(entrance.close);
       browser.exited.then(endSharing);
       lastExit = browser.exited;
-      const held: Running = { browser, pages: new Map(), expected: null, isKilled: false };
+      const held: Running = { browser, pages: new Map(), expected: null, isKilled: false, isReplaced: false };
       live = held;
       follow(held);
       readGraphicsDevice(browser.devTools).then(
@@ -274,8 +277,24 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (!live) options.ended();
       throw error;
     } finally {
-      starting = null;
       prepared();
+    }
+  }
+
+  /** A browser that never draws its first window is started anew before anybody hears of that window. */
+  async function openFirst(request: PageRequest): Promise<BrowserPage> {
+    const start = new AbortController();
+    starting = start;
+    try {
+      const page = await startWith(request, start.signal);
+      if (!hasGpu() || (await canDraw(page.session, page.targetId)) || !live) return page;
+      console.log('The browser can not draw with the GPU of this machine: it starts anew without.');
+      giveUpGpu();
+      live.isReplaced = true;
+      live.browser.kill();
+      return await startWith(request, start.signal);
+    } finally {
+      starting = null;
     }
   }
 

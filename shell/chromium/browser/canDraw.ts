@@ -1,0 +1,33 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { inTime } from '../inTime';
+import type { DevToolsSession } from './devToolsConnection';
+
+/** Gives up after ten seconds. Only moments count in which the page was free to draw, and would have been seen. */
+const FIRST_FRAME = `new Promise((resolve) => {
+  requestAnimationFrame(() => resolve(true));
+  const wait = (moments) => {
+    if (document.hidden || moments === 0) resolve(document.hidden);
+    else setTimeout(wait, 100, moments - 1);
+  };
+  wait(100);
+})`;
+
+/**
+ * Whether a browser can draw its first page. With a broken driver it may try without end, while its pages run as ever and
+ * are never asked for a frame. One of which nothing can be learnt gives no cause for doubt.
+ */
+export async function canDraw(session: DevToolsSession, frameId: string): Promise<boolean> {
+  for (let attempt = 0; attempt < 10; attempt += 1) {
+    try {
+      // In a world of its own, where the page can't have replaced what is asked.
+      const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
+      const question = { contextId, expression: FIRST_FRAME, awaitPromise: true, returnByValue: true };
+      const asked = session.send('Runtime.evaluate', question);
+      return (await inTime(asked, 30_000, 'The page hangs.')).result.value;
+    } catch {
+      // Its first document may just be taking the place of the empty one.
+      await sleep(100);
+    }
+  }
+  return true;
+}
