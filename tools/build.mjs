@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
-import { ensurePackages, fail, failToWrite, ROOT } from './prepare.mjs';
+import { ensureFolder, ensurePackages, failToWrite, ROOT } from './prepare.mjs';
 
 /** As the bundler names modules: with slashes, on Windows too. */
 const ENGINE = join(ROOT, 'engine/').replaceAll('\\', '/');
@@ -267,8 +267,7 @@ export async function build({ withTests = false } = {}) {
     .filter(({ stamp, state }) => !existsSync(stamp) || readFileSync(stamp, 'utf8') !== state);
   if (due.length === 0) return;
 
-  if (/[#?]/.test(ROOT))
-    fail(`Tessel can not be built in ${ROOT}: choose a folder without "#" and "?" in its path.`);
+  ensureFolder();
   console.log(`Building the ${due.map(({ name }) => name).join(' and the ')} …`);
   // What tests build is what people start: the libraries' development halves would be built in otherwise.
   const { NODE_ENV = '' } = process.env;

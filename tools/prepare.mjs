@@ -89,6 +89,12 @@ export function ensurePackages() {
     failToWrite('The packages could not be installed: check the network, then run "npm ci".');
 }
 
+/** For the bundler, and so for the tests, a path ends at these characters. */
+export function ensureFolder() {
+  if (/[#?]/.test(ROOT))
+    fail(`Tessel can not be built in ${ROOT}: choose a folder without "#" and "?" in its path.`);
+}
+
 function hasCommand(name) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
 }

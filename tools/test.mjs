@@ -1,9 +1,10 @@
 // `npm test`: prepares the machine, checks and builds everything, then runs every test with one summary.
 // Arguments are handed to the test runner: `npm test -- --project node engine/`.
 import { relative } from 'node:path';
-import { ensureBrowser, ensurePackages, ensureWindowTools, ROOT } from './prepare.mjs';
+import { ensureBrowser, ensureFolder, ensurePackages, ensureWindowTools, ROOT } from './prepare.mjs';
 
 ensurePackages();
+ensureFolder();
 process.env.TESSEL_BROWSER = ensureBrowser();
 ensureWindowTools();
 
