@@ -32,22 +32,19 @@ export function hasNewTiming(context: LoopContext, { lastCompletedFrameAtMs }: R
 export function govern(
   context: LoopContext,
   { instrument, diagnostics, input }: Frame,
-  counts: boolean,
+  { isSoundRunning, counts }: { readonly isSoundRunning: boolean; readonly counts: boolean },
 ): number | null {
   const { governor, props, appliedControls } = context;
-  const { runtimeState } = instrument;
-  const topology = runtimeState.observationTopology;
-  const waiting = runtimeState.observationHistory?.read().queued ?? 0;
-  const hopSize = topology ? topology.spectrum.hopSize / topology.sampleRate : 0;
   governor.update({
     diagnostics,
     isSoftwareRenderer: drawsInSoftware(props.gl),
-    backlogSeconds: waiting * hopSize,
+    isSoundRunning,
     stepBudget: Math.round(appliedControls.raymarchSteps ?? RAYMARCH_DEFAULTS.raymarchSteps),
     fullPixels: countPixels(input),
-    counts: counts && topology !== null,
+    // What the logo took says nothing of the pictures of a sound.
+    counts: counts && Number.isFinite(context.lastSoundShownAtMs),
   });
-  runtimeState.observationMerging.enabled = governor.rung !== null;
+  instrument.runtimeState.observationMerging.enabled = governor.rung !== null;
   return governor.steps;
 }
 

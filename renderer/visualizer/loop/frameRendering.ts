@@ -23,7 +23,7 @@ export function renderFailClosed(context: LoopContext, frame: Frame): void {
   const { props, appliedControls } = context;
   const { instrument, diagnostics, clock, deltaTime, applied } = frame;
   hasNewTiming(context, diagnostics);
-  govern(context, frame, false);
+  govern(context, frame, { isSoundRunning: false, counts: false });
   timeStage(diagnostics, 'runtimeTickMs', () => {
     instrument.failClosed({ status: clock.status, time: clock.time, deltaTime, controls: appliedControls });
     recordRuntime(diagnostics, instrument);
@@ -55,7 +55,7 @@ export function renderFeatureFrame(
   recordModalFreshness(diagnostics, effectiveFrame);
   const counts = hasNewTiming(context, diagnostics);
   const steps =
-    govern(context, frame, counts) ??
+    govern(context, frame, { isSoundRunning: effectiveFrame.audioMotionAuthority, counts }) ??
     updateAdaptiveRaymarch({
       controls: appliedControls,
       runtime: instrument.runtime,
@@ -258,7 +258,7 @@ function draw(
     seesLight: postNodes?.seesLight() ?? false,
     // Temporal anti-aliasing refines a still picture itself, and would have to give that up.
     isReduced: governor.isReduced || (steps < budget && !postNodes?.traaNode),
-    mayRest: isSoundAtRest && !diagnostics.uiInteraction.active,
+    mayRest: isSoundAtRest && !diagnostics.uiInteraction.active && governor.affordsWhole,
   });
   if (detail === null) {
     diagnostics.unchangedFrameCount += 1;

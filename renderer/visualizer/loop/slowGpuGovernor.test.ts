@@ -10,14 +10,14 @@ function run({
   frames = 1500,
   costMs,
   governor = createSlowGpuGovernor(),
-  backlogSeconds = () => 0,
+  isSoundRunning = true,
   fullPixels = 1280 * 800,
 }: {
   software?: boolean;
   frames?: number;
   costMs: (rung: SlowGpuRung, frame: number) => number;
   governor?: ReturnType<typeof createSlowGpuGovernor>;
-  backlogSeconds?: (rung: SlowGpuRung | null) => number;
+  isSoundRunning?: boolean;
   fullPixels?: number;
 }) {
   const diagnostics = createRuntimeDiagnostics();
@@ -26,7 +26,7 @@ function run({
     governor.update({
       diagnostics,
       isSoftwareRenderer: software,
-      backlogSeconds: backlogSeconds(governor.rung),
+      isSoundRunning,
       stepBudget: 70,
       fullPixels,
     });
@@ -98,13 +98,22 @@ describe('a software adapter', () => {
 });
 
 describe('a GPU', () => {
-  test('that keeps up is left alone, however slow its display', () => {
-    const { rungs } = run({ software: false, backlogSeconds: () => 0.1, costMs: () => 10 });
+  test.each<[string, (rung: SlowGpuRung, frame: number) => number, boolean]>([
+    ['keeps up', () => 50, true],
+    ['has shaders to compile now and then', (_, frame) => (frame % 100 === 0 ? 3000 : 50), true],
+    ['is slow while no sound runs', () => 500, false],
+  ])('that %s is left alone', (_, costMs, isSoundRunning) => {
+    const { rungs } = run({ software: false, isSoundRunning, costMs });
     expect(new Set(rungs)).toEqual(new Set([null]));
   });
 
+  test.each([80, 300, 600, 1000, 2000])('that needs %i ms a frame is helped within 4 seconds', (costMs) => {
+    const { rungs } = run({ software: false, frames: 100, costMs: () => costMs });
+    expect(rungs.filter((rung) => rung === null).length * costMs).toBeLessThanOrEqual(4000);
+  });
+
   test('that lets the sound wait is governed until it has time again', () => {
-    const { governor, rungs } = run({ software: false, backlogSeconds: () => 0.15, costMs: drawing(120) });
+    const { governor, rungs } = run({ software: false, costMs: drawing(120) });
     expect(rungs[0]).toBeNull();
     expect(rungs.find((rung) => rung !== null)?.sizeScale).toBeLessThan(1);
     expect(governor.reason).toBe('observation-backlog');
@@ -114,12 +123,18 @@ describe('a GPU', () => {
     expect(governor.rung).toBeNull();
   });
 
+  test('that would need seconds for a whole picture is never asked for one, not even when it rests', () => {
+    const affordsWhole = (factorMs: number) =>
+      run({ software: false, fullPixels: 3840 * 2160, costMs: drawing(factorMs) }).governor.affordsWhole;
+    expect([120, 300, 1500].map(affordsWhole)).toEqual([true, true, false]);
+  });
+
   test('that keeps up only while it is governed goes to and fro ever less often', () => {
     const { rungs } = run({
       software: false,
       frames: 20_000,
-      costMs: drawing(12.5),
-      backlogSeconds: (rung) => (rung ? 0 : 0.15),
+      // Only a governed one leaves out what it can't follow.
+      costMs: (rung) => (rung === FULL ? 100 : drawing(12.5)(rung)),
     });
     const releases = rungs.flatMap((rung, frame) => (frame > 0 && !rung && rungs[frame - 1] ? [frame] : []));
     expect(releases.length).toBeGreaterThan(3);
