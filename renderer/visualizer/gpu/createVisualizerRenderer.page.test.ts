@@ -64,6 +64,28 @@ test.for([
   await renderer.dispose();
 });
 
+test('a renderer that is taken away while its shaders compile waits for them no longer', async () => {
+  const canvas = openCanvas(8, 8);
+  const context = canvas.getContext('webgl2')!;
+  const getExtension = context.getExtension.bind(context) as (name: string) => unknown;
+  const getProgramParameter = context.getProgramParameter.bind(context);
+  const COMPLETION_STATUS_KHR = 0x91b1;
+  const asked = vi.fn(() => context.isContextLost());
+  // A driver that compiles beside the page, and takes long.
+  Object.assign(context, {
+    getExtension: (name: string) =>
+      name === 'KHR_parallel_shader_compile' ? { COMPLETION_STATUS_KHR } : getExtension(name),
+    getProgramParameter: (program: WebGLProgram, name: number) =>
+      name === COMPLETION_STATUS_KHR ? asked() : getProgramParameter(program, name),
+  });
+  const renderer = await createVisualizerRenderer({ canvas }, true);
+  const { scene, camera } = createScene();
+  const compilation = renderer.compileAsync(scene, camera);
+  await vi.waitUntil(() => asked.mock.calls.length > 0);
+  await renderer.dispose();
+  await compilation;
+});
+
 test('what the GPU reports is recorded, and a lost device is told once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {}); // The library's own report.
   const losses: string[] = [];
