@@ -75,6 +75,19 @@ test('without WebGPU the picture still appears', async () => {
   await seePicture();
 });
 
+test('without anything to draw with the window says so, and the music plays', async () => {
+  const { page } = tessel;
+  // Without any extension WebGL2 can't draw into float textures.
+  await page.addInitScript(() => {
+    Object.assign(WebGL2RenderingContext.prototype, { getExtension: () => null });
+  });
+  await page.evaluate(() => void setTimeout(() => location.reload()));
+  await page.getByText('does not provide the graphics support').waitFor();
+  await seeNoPicture();
+  await clickAwake(page.getByText('try the demo'));
+  await page.getByRole('button', { name: 'Pause' }).waitFor();
+});
+
 test('settings, presets and the look of full screen are there at the next start', async () => {
   const openSettings = () => clickAwake(tessel.page.getByTitle('Show settings'));
   const findSwitch = (name: string) => tessel.page.getByRole('switch', { name });

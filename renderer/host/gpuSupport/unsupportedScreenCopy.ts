@@ -13,10 +13,13 @@ type UnsupportedScreenCopy = {
   | { readonly recommendation: string; readonly recoverySteps?: never }
 );
 
+export const MISSING_GRAPHICS_MESSAGE =
+  'This device or browser does not provide the graphics support the render needs.';
+
 const DEFAULT_UNSUPPORTED_COPY: UnsupportedScreenCopy = {
   eyebrow: 'Compatibility',
   title: 'Open Tessel on desktop',
-  message: 'This device or browser does not provide the graphics support the render needs.',
+  message: MISSING_GRAPHICS_MESSAGE,
   recommendation: 'Use a Chromium-based desktop browser, such as Brave, Chrome, or Edge.',
 };
 

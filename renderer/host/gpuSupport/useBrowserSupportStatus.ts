@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { isMobileClient } from '../../page/clientPlatform';
+import { reportMissingRenderer } from '../../visualizer/gpu/rendererInfo';
 import type { UnsupportedReason } from './unsupportedScreenCopy';
 import {
   buildMobileUnsupportedProbe,
@@ -50,8 +51,12 @@ export function useBrowserSupportStatus(forceWebGL: boolean, onWebGlNeeded?: () 
     setSupport(readInitialSupport(forceWebGL));
     probeWebGpuSupport(forceWebGL).then((found) => {
       if (!isCurrent) return;
-      if (onWebGlNeededRef.current && canFallBackToWebGl2(found)) onWebGlNeededRef.current();
-      else setSupport({ status: found.status, probe: found });
+      if (onWebGlNeededRef.current && canFallBackToWebGl2(found)) {
+        onWebGlNeededRef.current();
+        return;
+      }
+      if (found.failureCode) reportMissingRenderer(found.failureCode);
+      setSupport({ status: found.status, probe: found });
     });
     return () => {
       isCurrent = false;

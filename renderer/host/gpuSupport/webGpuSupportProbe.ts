@@ -34,15 +34,19 @@ type ProbeFindings = {
 /** Without WebAssembly, a browser's lockdown mode has probably taken the rest as well. */
 const isLockdownSuspected = (): boolean => typeof WebAssembly === 'undefined';
 
-function canCreateWebGl2Context(): boolean {
+/** What keeps WebGL2 from drawing the picture; null where it can. */
+function findWebGl2Fault(): string | null {
+  let context: WebGL2RenderingContext | null = null;
   try {
-    const context = document.createElement('canvas').getContext('webgl2');
-    // A page may hold only a few contexts at a time.
-    context?.getExtension('WEBGL_lose_context')?.loseContext();
-    return context !== null;
+    context = document.createElement('canvas').getContext('webgl2');
   } catch {
-    return false;
+    // As good as none.
   }
+  if (!context) return '`canvas.getContext("webgl2")` returned no context.';
+  const drawsFloats = context.getExtension('EXT_color_buffer_float') !== null;
+  // A page may hold only a few contexts at a time.
+  context.getExtension('WEBGL_lose_context')?.loseContext();
+  return drawsFloats ? null : 'WebGL2 cannot draw into float textures here.';
 }
 
 export function buildSupportProbe({
@@ -101,15 +105,12 @@ function describeWebAssembly(): string[] {
 }
 
 function probeWebGl2(navigatorObject: ClientNavigator): WebGpuSupportProbe {
-  if (canCreateWebGl2Context()) return buildSupportProbe({ status: 'supported', navigatorObject });
+  const fault = findWebGl2Fault();
+  if (!fault) return buildSupportProbe({ status: 'supported', navigatorObject });
   return buildUnsupportedProbe({
     failureCode: 'webgl2-missing',
     navigatorObject,
-    diagnostics: [
-      '`canvas.getContext("webgl2")` returned no context.',
-      ...describeWebAudio(),
-      ...describeWebAssembly(),
-    ],
+    diagnostics: [fault, ...describeWebAudio(), ...describeWebAssembly()],
   });
 }
 
@@ -168,4 +169,4 @@ const WEBGPU_MISSING: ReadonlySet<WebGpuFailureCode | null> = new Set<WebGpuFail
 
 /** Whether this client lacks only WebGPU, so that the picture can be drawn with WebGL2 instead. */
 export const canFallBackToWebGl2 = ({ failureCode }: WebGpuSupportProbe): boolean =>
-  WEBGPU_MISSING.has(failureCode) && canCreateWebGl2Context();
+  WEBGPU_MISSING.has(failureCode) && findWebGl2Fault() === null;

@@ -28,6 +28,7 @@ import { type RendererFailureReporter, RenderSurface } from '../../visualizer/sc
 import { resolveSceneBackground } from '../../visualizer/scene/sceneBackground';
 import { useSceneRootControls } from '../../visualizer/scene/sceneControls';
 import { UnsupportedBrowserWarning } from '../gpuSupport/UnsupportedBrowserWarning';
+import { MISSING_GRAPHICS_MESSAGE } from '../gpuSupport/unsupportedScreenCopy';
 import { useBrowserSupportStatus } from '../gpuSupport/useBrowserSupportStatus';
 import {
   type AppliedDiagnosticControls,
@@ -56,7 +57,7 @@ export interface VisualizerSceneRootProps {
   readonly preferWebGLRenderer?: boolean;
   readonly showUiInFullscreen?: boolean;
   readonly onShowUiInFullscreenChange?: ((value: boolean) => void) | null;
-  /** Keeps the interface where no picture can be drawn, in place of a screen that says why. */
+  /** Where no picture can be drawn, keeps the interface and says so in the picture's place, not on a whole screen. */
   readonly allowUnsupportedShellUi?: boolean;
   /** Stands in the window's top right corner. */
   readonly topRightOverlay?: ReactNode;
@@ -175,6 +176,11 @@ export function VisualizerSceneRoot({
           outputCompositorFrameTransfer={outputCompositorFrameTransfer}
           streamedCameraPoseRef={camera.streamedPoseRef}
         />
+      )}
+      {support.isUnsupported && allowUnsupportedShellUi && (
+        <p className="scene-missing" role="status">
+          {MISSING_GRAPHICS_MESSAGE}
+        </p>
       )}
       <RendererRecoveryPanel
         onRetry={lifecycle.retryRenderer}

@@ -17,7 +17,7 @@ export type RendererInfo = {
   readonly backendType: 'webgl' | 'webgpu' | null;
   /** The backend's class name. */
   readonly backend: string | null;
-  /** Whether WebGL2 draws because WebGPU can't, and not because it is faster. */
+  /** Whether WebGPU can't draw; WebGL2 may also be chosen because it is faster. */
   readonly isFallback: boolean;
   readonly error: string | null;
   /** Oldest first. */
@@ -117,6 +117,18 @@ function buildRendererInfo(
 
 export function reportRendererInfo(renderer: WebGPURenderer, forceWebGL: boolean, error: unknown): void {
   publishRendererInfo(buildRendererInfo(renderer, forceWebGL, error));
+}
+
+/** Says that there is nothing to draw with, so that no renderer will be created. */
+export function reportMissingRenderer(reason: string): void {
+  publishRendererInfo({
+    forceWebGLFallbackTest: false,
+    backendType: null,
+    backend: null,
+    isFallback: true,
+    error: reason,
+    gpuErrors: readRendererGpuErrors(),
+  });
 }
 
 export function appendRendererGpuError(
