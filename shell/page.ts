@@ -23,7 +23,10 @@ export interface PictureSize {
 
 /** What a canvas showed when it had just been drawn, to be given out or dropped once that is known. */
 export interface TakenFrame {
-  /** Gives it out, with plain data beside it, if the main process takes this page's frames. */
+  /**
+   * Gives it out, with plain data beside it, if the main process takes this page's frames. What was given last may be
+   * given again.
+   */
   give(note?: unknown): void;
   drop(): void;
 }

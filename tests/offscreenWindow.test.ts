@@ -84,13 +84,13 @@ test('finished frames come out with exactly the pixels of the page, whatever siz
   expect(hoarded).toBe(4);
   await until('paints come again', () => order('count 1000'));
 
-  // Nothing moves any more, and the finished frame comes as often as it is asked for.
+  // Nothing moves any more, and the finished frame comes as often as it is asked for, or given again.
   await order('still');
   await until('the last paint has come', async () => (await order('count 500')) === 0);
   const looks = [];
-  for (let time = 0; time < 3; time += 1) {
+  for (const way of ['invalidate', 'again', 'invalidate', 'again']) {
     const look = order('look');
-    await order('invalidate');
+    await order(way);
     looks.push(String(((await look) as Look).pixels));
   }
   expect(new Set(looks).size).toBe(1);

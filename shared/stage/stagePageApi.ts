@@ -14,7 +14,7 @@ export interface StagePageApi {
     subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
     /**
      * Reads the page's topmost canvas, which is possible in the very task in which it was drawn. To be given out when the
-     * frame is finished and reported, and dropped when it never is.
+     * frame is finished and reported, and dropped when it never is. What was given last may be given again.
      */
     takeFrame(): { give(): void; drop(): void } | null;
     /** Tells at once, and with every change, whether anybody sees what the page draws. */

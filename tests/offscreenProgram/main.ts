@@ -81,6 +81,7 @@ const ORDERS: Record<string, (value: string) => unknown> = {
     window.setContentSize(width!, height!);
   },
   still: () => window.page.send('still'),
+  again: () => window.page.send('again'),
   invalidate: () => window.invalidate(),
   destroy: () => window.destroy(),
   quit: () => shell.app.quit(),

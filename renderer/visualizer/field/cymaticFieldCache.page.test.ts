@@ -225,6 +225,11 @@ test('the observer keeps its own time', async () => {
   expect(bake(144)).toMatchObject({ reset: true, stepCount: 0 });
   expect(bake(143)).toMatchObject({ reset: true });
 
+  // Light fades for a second after the last sound. Then there is nothing to do until the next one.
+  const silence = [163, 183, 203, 223].map((step) => bake(step, { isSilent: true }).baked);
+  expect(silence).toEqual([true, true, true, false]);
+  expect(bake(226)).toMatchObject({ baked: true, stepCount: 3 });
+
   // A start seen before is taken up again instead of being made from the field.
   time.value = 0.7;
   expect(bake(30, { observationCheckpointKey: 'start' })).toMatchObject({

@@ -56,6 +56,9 @@ interface CymaticFieldCacheOptions {
   readonly useWebGL?: boolean;
 }
 
+/** After a second of silence nothing is left of the light that an observer has gathered. */
+const FADING_STEPS = Math.ceil(1 / CYMATIC_OBSERVER_REFERENCE.fixedStepSeconds);
+
 const VOXEL_COUNT = triplePlace(OCTANT_VOXELS - 1, OCTANT_VOXELS - 1, OCTANT_VOXELS - 1) + 1;
 
 export function createCymaticFieldCache({
@@ -95,6 +98,8 @@ export function createCymaticFieldCache({
   let hasHistory = false;
   /** More has gone into the pattern than the present field, which alone couldn't bring it back. */
   let hasPast = false;
+  /** How long it has seen nothing but silence. */
+  let silentSteps = 0;
   let isPresentationStale = false;
   let volumeShape: VolumeShape = 'sphere';
   let isDisposed = false;
@@ -221,7 +226,9 @@ export function createCymaticFieldCache({
         advancing: parameters.observationAdvancing,
       });
       shown = { key: parameters.observationPatternKey ?? parameters.observationResetToken, stepIndex };
-      if (hasHistory && !reset && stepCount === 0) return { ...idle, stepIndex };
+      const staysDark = parameters.isSilent === true && silentSteps >= FADING_STEPS;
+      silentSteps = parameters.isSilent && !reset ? silentSteps + stepCount : 0;
+      if (hasHistory && !reset && (stepCount === 0 || staysDark)) return { ...idle, stepIndex };
 
       chooseType(renderer);
       volumeShape = parameters.volumeShape;

@@ -36,6 +36,7 @@ export interface ApertureRequest {
  * energy that nobody sees, it counts as silence.
  */
 const FAINTEST_ENERGY = 1e-30;
+export const isSilence = (energy: number): boolean => energy < FAINTEST_ENERGY;
 
 /** Neighbours along an axis that one run computes on WebGPU, where they share most of what they read. */
 const VOXELS_TOGETHER = 4;
@@ -285,7 +286,7 @@ export function createFieldSynthesis({
     textureBytes: tables.reduce((sum, { bytes }) => sum + bytes, 0),
     /** Tells how much energy the sound has, by which the field is then divided. */
     setEnergy(value: number) {
-      energy.value = value < FAINTEST_ENERGY ? 0 : value;
+      energy.value = isSilence(value) ? 0 : value;
     },
     /** Blurs anew when the cavity changed its size; says whether it did. */
     setApertureRadius(value: number): boolean {

@@ -8,6 +8,8 @@ export interface ObserverBakeParameters {
   /** False while the source is paused: time is followed without moving the observer. */
   readonly observationAdvancing: boolean;
   readonly geometryExposureSeconds: number;
+  /** The field holds nothing to be seen. False by default. */
+  readonly isSilent?: boolean;
   /** The observer starts afresh whenever this changes. */
   readonly observationResetToken: string;
   /** What the pattern is made of: one that was left at the same moment with the same key is taken up again. */
@@ -21,7 +23,7 @@ export interface ObserverBakeParameters {
   readonly mergeSteps?: boolean;
 }
 
-/** What a bake did; nothing when no whole step of the observer's clock had passed. */
+/** What a bake did; nothing when no whole step of the observer's clock had passed, or all light had faded before. */
 export interface ObserverBakeResult {
   readonly baked: boolean;
   readonly reset: boolean;

@@ -10,7 +10,7 @@ import type { RaymarchInstrument } from '../runtime/raymarchInstrument';
 import { updateAdaptiveRaymarch } from './adaptiveRaymarch';
 import type { Frame } from './frame';
 import { copyResponseEnvelopes, recordFieldSourceCounters, recordModalFreshness } from './frameDiagnostics';
-import { presentFrame, produceEmptyFrame } from './framePresentation';
+import { presentFrame, produceEmptyFrame, repeatFrame } from './framePresentation';
 import { applyDetail, govern, hasNewTiming } from './frameQuality';
 import { forgetRest } from './frameTiming';
 import type { LoopContext } from './loopContext';
@@ -238,7 +238,7 @@ function draw(
   },
   isSoundAtRest = false,
 ): void {
-  const { props, governor, pictureSignature, presentations } = context;
+  const { props, governor, pictureSignature, presentations, repetition } = context;
   const { instrument, diagnostics, pipeline, postNodes, input, applied } = frame;
   const { effectiveRaymarchSteps: steps = 0, requestedRaymarchSteps: budget = 0 } = instrument.runtimeState;
   const hasMoved = !pictureSignature.isUnchanged({
@@ -246,7 +246,8 @@ function draw(
     camera: input.camera,
     postNodes,
     changed:
-      !input.freeRunning ||
+      // Whoever asks for a frame gets one: the last again, if it is still there, or a new one.
+      !(input.freeRunning || repetition.isPossible) ||
       frame.isAskedFor ||
       applied.pictureChanged ||
       output.contentChanged === true ||
@@ -258,11 +259,12 @@ function draw(
     seesLight: postNodes?.seesLight() ?? false,
     // Temporal anti-aliasing refines a still picture itself, and would have to give that up.
     isReduced: governor.isReduced || (steps < budget && !postNodes?.traaNode),
-    mayRest: isSoundAtRest && !diagnostics.uiInteraction.active && governor.affordsWhole,
+    mayRest: input.freeRunning && isSoundAtRest && !diagnostics.uiInteraction.active && governor.affordsWhole,
   });
   if (detail === null) {
     diagnostics.unchangedFrameCount += 1;
     presentations.rest();
+    if (!input.freeRunning) repeatFrame(context, frame);
     return;
   }
   if (detail === 'fluent') {

@@ -20,6 +20,7 @@ import type { FrameInput } from './frame';
 import { createExternalFrameClock, createSessionFrameClock } from './frameClocks';
 import { createFramePacing } from './framePacing';
 import { createFrameProducer } from './frameProducer';
+import { createFrameRepetition } from './frameRepetition';
 import { createPerformanceHudState } from './performanceFeeds';
 import { createPictureDetail } from './pictureDetail';
 import { createPictureSignature } from './pictureSignature';
@@ -81,6 +82,7 @@ export function createLoopContext(options: RenderLoopOptions) {
     pacing: createFramePacing(),
     cameraGesture: createCameraGesture(),
     presentations: createPresentationLog(),
+    repetition: createFrameRepetition(),
     /** The display's last call, when the GPU was still busy with the frame before. */
     missedCallback: null as { readonly input: FrameInput; readonly atMs: number } | null,
     onFrameFinished: () => {},

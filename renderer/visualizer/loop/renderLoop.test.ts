@@ -209,6 +209,33 @@ describe('a canvas that only calls when asked', () => {
     expect(receipts).toHaveLength(13);
   });
 
+  test('gets a picture that stays the same as often as ever, though it is drawn only when something changes', async () => {
+    const given: number[] = [];
+    let pictures = 0;
+    const takeFrame = () => {
+      const picture = ++pictures;
+      return { give: () => void given.push(picture), drop: () => {} };
+    };
+    const signal = { version: 0 };
+    const props = { takeFrame, liveControlSignalRef: { current: signal } };
+    const { frames, receipts, loop, sound } = await createPlayingSurface(props);
+    const follow = async (count: number) => {
+      given.length = receipts.length = 0;
+      const drawn = await frames(count, onDemand);
+      expect(receipts).toHaveLength(count);
+      return { drawn, given: given.map((picture) => picture - pictures) };
+    };
+    expect(await follow(3)).toEqual({ drawn: 0, given: [0, 0, 0] });
+    // Whoever has sent a command waits for a frame that shows it, whatever that looks like.
+    signal.version += 1;
+    expect(await follow(2)).toEqual({ drawn: 1, given: [0, 0] });
+    expect(receipts.at(-1)?.liveControlVersion).toBe(1);
+    loop.requestPresentation();
+    expect(await follow(2)).toEqual({ drawn: 1, given: [0, 0] });
+    sound.latest = heard(2);
+    expect(await follow(2)).toEqual({ drawn: 1, given: [0, 0] });
+  });
+
   test('is asked again when a finished frame could not be handed over', async () => {
     const surface = createSurface({ outputCompositorFrameTransfer: true, onOutputCompositorFrame: () => {} });
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -134,6 +134,7 @@ function connectToPage(
   ];
   return () => {
     for (const disconnect of disconnections) disconnect();
+    context.repetition.end();
     context.producer.detach();
   };
 }

@@ -16,6 +16,7 @@ import type { FeatureSource } from '../runtime/featureSource';
 import type { SceneMotionSnapshot } from '../runtime/sceneMotionState';
 import type { ExternalFrameState, SourceStatus } from './frameClocks';
 import type { FrameReceipt, OutputCompositorFrame } from './frameReceipt';
+import type { TakenFrame } from './frameRepetition';
 import type { LiveInputRuntimeStatusUpdater } from './liveInputStatusSync';
 import type { PerformanceHudSnapshot } from './performanceHudSnapshot';
 
@@ -84,7 +85,7 @@ export interface RenderLoopProps {
   readonly outputCompositorFrameTransfer?: boolean;
   readonly onOutputCompositorFrame?: ((frame: OutputCompositorFrame) => void) | null;
   /** Called in the one task in which the canvas can be read. What it gives is for whoever sees finished frames elsewhere. */
-  readonly takeFrame?: (() => { give(): void; drop(): void } | null) | null;
+  readonly takeFrame?: (() => TakenFrame | null) | null;
   readonly onStageRender?: ((receipt: FrameReceipt) => void) | null;
   readonly onFrameState?: ((state: FrameState) => void) | null;
   readonly onPerformanceHudSnapshotChange?: ((snapshot: PerformanceHudSnapshot | null) => void) | null;

@@ -9,6 +9,7 @@ import {
   type RendererFeatureFrame,
 } from '#engine';
 import type { FieldUploadResult } from '../field/fieldSourceRecords';
+import { isSilence } from '../field/fieldSynthesis';
 import type { CompilingRenderer } from '../gpu/passCompilation';
 import { enqueueRaymarchObservation, isStaleTopology } from './observationAdmission';
 import { buildRaymarchDebugSnapshot } from './raymarchDebugSnapshot';
@@ -79,6 +80,7 @@ function bakeCymaticObserver(
     volumeShape: volumeMesh.userData.raymarchVolumeShape,
     observationTimeSeconds: observation.endSample / topology.sampleRate,
     observationAdvancing: observation.sourcePhase !== 'paused',
+    isSilent: isSilence(observation.normalizationEnergy),
     geometryExposureSeconds: clampGeometryExposureSeconds(
       state.cymaticObserverTuning.geometryExposureSeconds,
     ),

@@ -88,7 +88,7 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     tell({ kind: 'frame', frame, note: last.note }, [frame]);
   }
   function give(frame: VideoFrame, note: unknown) {
-    last?.frame.close();
+    if (frame !== last?.frame) last?.frame.close();
     last = { frame, note };
     giveLast();
   }
@@ -149,12 +149,13 @@ export function createPageFrames({ workerAddress, hasGpu }: PageFramesOptions): 
     },
     take(canvas, size = canvas) {
       const finish = readLater(canvas, size);
+      let read: VideoFrame | null = null;
       if (finish)
         return {
           give(note) {
-            const frame = finish();
+            read ??= finish();
             // Whoever watches keeps the last picture until there is another GPU.
-            if (frame) give(frame, note);
+            if (read) give(read, note);
           },
           drop() {},
         };

@@ -1,0 +1,45 @@
+/** A picture that somebody has taken from the canvas. */
+export interface TakenFrame {
+  /** Gives it out. What was given last may be given again. */
+  give(): void;
+  drop(): void;
+}
+
+/**
+ * Lets a picture in which nothing changes be finished and given out again, as often as if it were drawn each time: who
+ * receives it must not take it for lost.
+ */
+export function createFrameRepetition() {
+  let given: TakenFrame | null = null;
+  let finishedAtMs = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  return {
+    /** Whether the picture that was drawn last is out. */
+    get isPossible() {
+      return given !== null;
+    },
+    give(frame: TakenFrame) {
+      frame.give();
+      given = frame;
+      finishedAtMs = performance.now();
+    },
+    /** Finishes it once more when the period since the last time is over. */
+    repeat(periodMs: number, finish: () => void) {
+      clearTimeout(timer);
+      timer = setTimeout(
+        () => {
+          finish();
+          finishedAtMs = performance.now();
+          given?.give();
+        },
+        finishedAtMs + periodMs - performance.now(),
+      );
+    },
+    /** Another picture takes its place. */
+    end() {
+      clearTimeout(timer);
+      given = null;
+    },
+  };
+}
