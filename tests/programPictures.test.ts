@@ -11,14 +11,28 @@ let screen: VirtualDisplay;
 let program: TesselApp;
 
 beforeAll(async () => {
-  screen = await openVirtualDisplay(BARS);
-  program = await openTessel({ env: screen.env, program: 'barsProgram/program/main.js' });
+  // No whole number of this page's units fills the screen.
+  screen = await openVirtualDisplay({ width: BARS.width + 3, height: BARS.height + 3 });
+  program = await openTessel({
+    env: screen.env,
+    browserFlags: ['--force-device-scale-factor=1.25'],
+    program: 'barsProgram/program/main.js',
+  });
 });
 afterAll(async () => {
   const code = await program?.quit();
   screen?.close();
   expect(code, program?.output()).toBe(0);
 });
+
+/** The screen without what is left over at its edges. */
+function readScreen(): Uint8Array {
+  const { width, bytes } = screen.readPixels();
+  const rows = Array.from({ length: BARS.height }, (_, y) =>
+    bytes.subarray(y * width * 4, (y * width + BARS.width) * 4),
+  );
+  return Buffer.concat(rows);
+}
 
 /** Pixels of the preview's canvas, blue first like all others. */
 async function readPreview(): Promise<Uint8Array> {
@@ -64,7 +78,7 @@ test('one frame reaches a screen, the preview and another program, pixel for pix
   expect(compareColourBars(received)).toEqual(exact);
   // No pointer is on it. The screen may be read while it is drawn.
   await until('the screen shows one whole frame', () => {
-    const { number, wrong } = compareColourBars(screen.readPixels().bytes);
+    const { number, wrong } = compareColourBars(readScreen());
     return number >= 0 && wrong === 0;
   });
 });
@@ -75,8 +89,5 @@ test('a screen turns black when nothing more comes, and shows what comes again',
     screen.readPixels().bytes.every((value, at) => at % 4 === 3 || value === 0),
   );
   program.process.kill('SIGUSR2');
-  await until(
-    'the screen shows pictures again',
-    () => compareColourBars(screen.readPixels().bytes).wrong === 0,
-  );
+  await until('the screen shows pictures again', () => compareColourBars(readScreen()).wrong === 0);
 });

@@ -8,22 +8,36 @@ import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
 const CANVAS = 'program-display';
 /** Longer than the application takes to send pictures again by itself. */
 const RETRY_DELAY_MS = 1000;
+/** By so many pixels a screen and its page may seem to differ, since each rounds its size in its own way. */
+const ROUNDING_PX = 16;
 const monitor = createProgramMonitorConsumer({ page, channels: DISPLAY_OUTPUT_CHANNELS });
 
 const { tookFocus } = connectContract(page, SCREEN_PAGE);
 
+const readSize = () => ({
+  width: Math.round(innerWidth * devicePixelRatio),
+  height: Math.round(innerHeight * devicePixelRatio),
+});
 const sendViewport = () =>
-  monitor.setViewport({
-    width: Math.round(innerWidth * devicePixelRatio),
-    height: Math.round(innerHeight * devicePixelRatio),
-    visible: document.visibilityState !== 'hidden',
-  });
+  monitor.setViewport({ ...readSize(), visible: document.visibilityState !== 'hidden' });
+
+/**
+ * Each pixel of the picture is one of the screen. Only on a page that is really smaller than its screen, as below a
+ * notch, is the picture scaled to fit.
+ */
+function fitPicture(canvas: HTMLCanvasElement) {
+  const { width, height } = readSize();
+  const isExact = Math.max(Math.abs(width - canvas.width), Math.abs(height - canvas.height)) <= ROUNDING_PX;
+  canvas.classList.toggle('exact', isExact);
+  canvas.style.zoom = String(1 / devicePixelRatio);
+}
 
 addEventListener('DOMContentLoaded', () => {
-  const canvas = document.getElementById(CANVAS)!;
+  const canvas = document.getElementById(CANVAS) as HTMLCanvasElement;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let darkening: ReturnType<typeof setTimeout> | undefined;
   const unsubscribe = monitor.subscribe(({ phase, error }) => {
+    fitPicture(canvas);
     if (phase === 'presenting' || phase === 'stale') {
       canvas.style.visibility = 'visible';
       clearTimeout(darkening);
@@ -40,7 +54,10 @@ addEventListener('DOMContentLoaded', () => {
   monitor.attach(CANVAS);
   if (document.hasFocus()) tookFocus();
   addEventListener('focus', tookFocus);
-  addEventListener('resize', sendViewport);
+  addEventListener('resize', () => {
+    fitPicture(canvas);
+    sendViewport();
+  });
   document.addEventListener('visibilitychange', sendViewport);
   const leave = () => {
     unsubscribe();

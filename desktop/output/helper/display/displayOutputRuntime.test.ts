@@ -133,12 +133,11 @@ test('a screen is filled once for each choice, and says how far it has come', as
   expect(display.getStatus()).toMatchObject({ phase: 'disabled', error: null, outputGeneration: 2 });
 });
 
-test('nothing is scaled: the program and the page must have exactly the pixels of the screen', async () => {
+test('the program must have exactly the pixels of the screen, whatever its page has', async () => {
   await choose(1);
   const size = { width: 1920, height: 1080 };
   const resolve = hostOptions.resolveImageSize!;
-  expect(resolve(size, size)).toEqual(size);
-  expect(resolve(size, { ...size, width: 1919 })).toBeNull();
+  expect(resolve(size, { width: 1921, height: 1006 })).toEqual(size);
   expect(resolve({ width: 3840, height: 2160 }, size)).toBeNull();
 });
 
