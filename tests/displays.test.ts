@@ -53,11 +53,9 @@ test('a window says where it is, and another fills a screen to the pixel', async
   await until('the move is heard', () => program.output().includes('moved to 2000'));
 
   const screen = { x: 1920, y: 0, width: 1280, height: 720 };
-  expect(await ask('fill-screen', screen)).toEqual({
-    innerWidth: 1280,
-    innerHeight: 720,
-    screenX: 1920,
-    screenY: 0,
-    devicePixelRatio: 1,
-  });
+  const filled = { innerWidth: 1280, innerHeight: 720, screenX: 1920, screenY: 0, devicePixelRatio: 1 };
+  expect(await ask('fill-screen', screen)).toEqual(filled);
+  // Here the other screen stands for the place to which this one has moved.
+  const other = { x: 0, y: 0, width: 1920, height: 1080 };
+  expect(await ask('fill-screen', other, screen)).toEqual(filled);
 });

@@ -75,4 +75,6 @@ export interface AppWindow extends Events<WindowEvents> {
   /** What was asked for last, even while the window is still on its way there. */
   isFullScreen(): boolean;
   setFullScreen(fullscreen: boolean): void;
+  /** For one that fills a screen, which lies elsewhere now. Gives whether the window is there. */
+  followScreen(screen: Rectangle): Promise<boolean>;
 }

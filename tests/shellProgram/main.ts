@@ -73,10 +73,11 @@ app.once('ready', async () => {
   channels.handle('displays', () => shell.displays.getDisplays());
   shell.displays.on('displays-changed', () => console.log('displays', shell.displays.getDisplays().length));
   channels.handle('bounds', () => shell.getAllWindows()[0]!.getBounds());
-  /** Fills a screen, and gives what its page sees of it. */
-  channels.handle('fill-screen', async (_event, fillsScreen: Rectangle) => {
+  /** Fills a screen, follows it if it moves, and gives what its page sees of it. */
+  channels.handle('fill-screen', async (_event, fillsScreen: Rectangle, movedTo?: Rectangle) => {
     const { window, loaded } = open(fillsScreen.width, fillsScreen.height, { fillsScreen });
     await loaded;
+    if (movedTo && !(await window.followScreen(movedTo))) throw new Error('The window stays where it is.');
     const facts = await window.page.run(() => {
       const { innerWidth, innerHeight, screenX, screenY, devicePixelRatio } =
         globalThis as never as PageFacts;

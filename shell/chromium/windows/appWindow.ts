@@ -1,12 +1,20 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type Protocol from 'devtools-protocol';
 import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../../contract';
 import type { BrowserHost, BrowserPage } from '../browser/browserHost';
 import type { DevToolsSession } from '../browser/devToolsConnection';
 import type { ShellEvent } from '../documentMessages';
 import { createEvents, isHeldBack } from '../events';
+import { inTime } from '../inTime';
 import type { LivePage } from '../pages/page';
 import { createWatchedValue } from './watchedValue';
 
 type WindowState = 'normal' | 'minimized' | 'fullscreen';
+
+/** So far below its screen's upper edge may a window in full screen begin. */
+const NOTCH = 50;
+/** Systems take their time for a window on its way to full screen, and a browser that hangs never answers. */
+const MOVE_PATIENCE_MS = 3000;
 
 /** The public window, and what only the shell does with it. */
 export interface LiveWindow {
@@ -168,6 +176,22 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   // Restores a minimised window as well.
   const bringToFront = () => attempt(({ session }) => session.send('Page.bringToFront'));
 
+  async function moveTo({ session, windowId }: BrowserPage, { x, y }: Rectangle) {
+    const put = (bounds: Protocol.Browser.Bounds) =>
+      session.send('Browser.setWindowBounds', { windowId, bounds });
+    const isThere = async () => {
+      const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+      const { left, top = 0, windowState } = bounds;
+      return windowState === 'fullscreen' && left === x && top >= y && top <= y + NOTCH;
+    };
+    // Most systems have moved it already.
+    if (await isThere()) return;
+    await put({ windowState: 'normal' });
+    await put({ left: x, top: y });
+    await put({ windowState: 'fullscreen' });
+    while (!(await isThere())) await sleep(100);
+  }
+
   const window: AppWindow = {
     ...events,
     page: live.page,
@@ -190,6 +214,14 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     setFullScreen(fullscreen) {
       wantsFullscreen = fullscreen;
       setState(fullscreen ? 'fullscreen' : 'normal');
+    },
+    async followScreen(screen) {
+      try {
+        await inTime(moveTo(await opening, screen), MOVE_PATIENCE_MS, 'It stays where it is');
+        return true;
+      } catch {
+        return false;
+      }
     },
   };
   return {

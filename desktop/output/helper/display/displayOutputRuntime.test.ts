@@ -23,6 +23,7 @@ let hostState: Partial<MonitorState>;
 let hostOptions: ProgramMonitorHostOptions<{ pid: number }>;
 let say: (operation: 'register' | 'presented' | 'demand', value: unknown, from?: Opened) => unknown;
 let display: ReturnType<typeof createDisplayOutputRuntime<DisplayDeliveryToken>>;
+const followScreen = vi.fn<AppWindow['followScreen']>();
 const onPresented = vi.fn();
 const onGeometryChanged = vi.fn<(context: { isCurrent(): boolean }) => unknown>();
 
@@ -49,6 +50,7 @@ function createWindow(): AppWindow {
     isVisible: () => true,
     isMinimized: () => false,
     getBounds: () => ({ x: 0, y: 0, width: 1920, height: 1080 }),
+    followScreen,
     loadURL: () =>
       new Promise<void>((resolve, reject) => {
         load = (error) => (error ? reject(error) : resolve());
@@ -66,6 +68,7 @@ beforeEach(() => {
   opened = [];
   openWindow = createWindow;
   hostState = { phase: 'hidden', error: null, consumerEpoch: null, presentedFrameCount: 0 };
+  followScreen.mockReset();
   onPresented.mockReset();
   onGeometryChanged.mockReset();
   const handlers = new Map<string, (event: PageMessageEvent, value: unknown) => unknown>();
@@ -162,6 +165,25 @@ test('a screen that is unplugged, comes back or changes its scale gets another w
   expect([opened.length, opened[1]!.close.mock.calls.length]).toEqual([3, 1]);
   // Of quick changes, the stage follows the last one.
   expect(onGeometryChanged).toHaveBeenCalledOnce();
+});
+
+test('a screen that has only moved takes its window along, or gets another where the system refuses', async () => {
+  await choose(1);
+  const place = (x: number) => ({ ...screen(1), windowBounds: { ...screen(1).windowBounds, x } });
+  const move = async (x: number) => {
+    screens.set(1, place(x));
+    changeScreens();
+    await settled();
+  };
+  followScreen.mockResolvedValue(true);
+  await move(1280);
+  await move(1280);
+  expect(followScreen.mock.calls).toEqual([[place(1280).windowBounds]]);
+  expect([opened.length, display.getOutputGeneration()]).toEqual([1, 1]);
+
+  followScreen.mockResolvedValue(false);
+  await move(0);
+  expect([opened.length, opened[0]!.close.mock.calls.length]).toEqual([2, 1]);
 });
 
 test.each<[string, string, (window: Opened) => void]>([
