@@ -44,7 +44,7 @@ test('a burst of changes is told once, and only what matters is told', async () 
   let displays: Display[] = [left, right];
   let bounds = at(100, 100, 1280, 800);
   const screen = Object.assign(new EventEmitter(), { getDisplays: () => displays });
-  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, getBounds: () => bounds });
+  const window = Object.assign(new EventEmitter(), { getBounds: () => bounds });
   const onDisplaysChange = vi.fn();
   const topology = createDirectDisplayTopologyRuntime({
     displays: screen as unknown as Displays,
@@ -73,8 +73,14 @@ test('a burst of changes is told once, and only what matters is told', async () 
   ];
   expect(await change(burst)).toEqual([[1, 3]]);
 
+  // The successor of a lost window can't say yet where it is.
+  const successor = Object.assign(new EventEmitter(), { getBounds: () => null });
+  expect(topology.setOperatorWindow(successor as unknown as OperatorWindow)).toHaveLength(2);
+  expect(topology.setOperatorWindow(null)).toEqual([]);
+  expect(topology.setOperatorWindow(successor as unknown as OperatorWindow)).toEqual([]);
+
   topology.dispose();
   displays = [];
   expect(await change(burst)).toEqual([]);
-  expect([screen, window].flatMap((source) => source.eventNames())).toEqual([]);
+  expect([screen, window, successor].flatMap((source) => source.eventNames())).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OutputStatus } from '#shared';
@@ -15,7 +16,7 @@ function start(options: Partial<ParentOutputRuntimeOptions> = {}) {
   let displays = [1, 2, 3].map((id) => ({ id, label: `Display ${id}`, bounds: at(id * 1000) }));
   let bounds = at(1000);
   const screen = Object.assign(new EventEmitter(), { getDisplays: () => displays });
-  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, getBounds: () => bounds });
+  const window = Object.assign(new EventEmitter(), { getBounds: () => bounds });
   const statuses: (OutputStatus | null)[] = [];
   const offered: number[][] = [];
   const output = createParentOutputRuntime({
@@ -75,6 +76,22 @@ test('the program never goes where the operator works, nor to a display that is 
   moveWindow(1500);
   await becomes({ ...goTo('off', null), ...revoked(2, true, 'operator-window') });
   expect(offered).toEqual([[2, 3], [2], []]);
+});
+
+test('a display that the operator seems to cover for a moment, while displays are rearranged, is kept', async () => {
+  const [passing, staying] = [start(), start()];
+  for (const { output, open, moveWindow } of [passing, staying]) {
+    open();
+    await output.configureOutput(goTo('display', 2));
+    moveWindow(2000);
+    await nextTurn();
+  }
+  expect(await passing.output.configureOutput({ resolutionPreset: '720p' })).toMatchObject(
+    goTo('display', 2),
+  );
+  passing.moveWindow(1000);
+  await staying.becomes(goTo('off', null));
+  expect(passing.output.getOutputStatus()).toMatchObject(goTo('display', 2));
 });
 
 test('a display that is only remembered is forgotten when the operator covers it, and nothing else ends', async () => {

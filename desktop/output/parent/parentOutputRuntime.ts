@@ -78,6 +78,12 @@ function resolveProducerOwner({
   return hasShow || normalizeProgramOutputSelection(programOutput).destination !== 'off' ? 'stage' : 'local';
 }
 
+/**
+ * Where another screen becomes the main one, the coordinates of all screens and windows change. Systems tell of the two
+ * one after the other, up to half a second apart: until then, a window seems to be where it isn't.
+ */
+const COVERED_FOR_MS = 1000;
+
 /** Stands for an export that isn't there. */
 const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStatus }) => {
   let config = initialConfig;
@@ -108,6 +114,7 @@ export function createParentOutputRuntime({
     programOutput: DEFAULT_PROGRAM_OUTPUT_SELECTION,
   });
   let lastRevokedDirectDisplay: object | null = null;
+  let withdrawal: NodeJS.Timeout | undefined;
   let disposing = false;
   let pendingRecoveries = 0;
   let newestDispatch: object | null = null;
@@ -210,29 +217,33 @@ export function createParentOutputRuntime({
   }
 
   function handleDisplaysChange(displays: readonly OutputDisplayRecord[]) {
-    withdrawLostDisplay();
+    clearTimeout(withdrawal);
+    if (findDisplayLoss() === 'operator-window') withdrawal = setTimeout(withdrawLostDisplay, COVERED_FOR_MS);
+    else withdrawLostDisplay();
     publishOperatorTopology();
     proxy.postDisplays();
     notifyMirrorObserver(onDisplaysChange, displays);
   }
 
-  /** Takes the program off a display that is gone, or that the operator needs. */
+  /** Why the program can't stay on its display, or may not return to the one it had. */
+  function findDisplayLoss(): 'display-removed' | 'operator-window' | null {
+    const { destination, displayId } = desiredConfig.programOutput;
+    if (destination !== 'display')
+      return topology.isDisplayTargetIneligible(displayId) ? 'operator-window' : null;
+    if (!topology.isDisplayConnected(displayId)) return 'display-removed';
+    return topology.isDisplayTargetSafeFromOperator(displayId) ? null : 'operator-window';
+  }
+
   function withdrawLostDisplay() {
+    const reason = findDisplayLoss();
+    if (!reason) return;
     const { destination, displayId } = desiredConfig.programOutput;
     const wasEnabled = destination === 'display';
-    const isGone = wasEnabled && !topology.isDisplayConnected(displayId);
-    const isCovered = wasEnabled
-      ? !topology.isDisplayTargetSafeFromOperator(displayId)
-      : topology.isDisplayTargetIneligible(displayId);
-    if (!isGone && !isCovered) return;
-    lastRevokedDirectDisplay = {
-      displayId,
-      wasEnabled,
-      reason: isGone ? 'display-removed' : 'operator-window',
-    };
+    lastRevokedDirectDisplay = { displayId, wasEnabled, reason };
+    publishOperatorTopology();
     const programOutput = {
       destination: wasEnabled ? 'off' : destination,
-      displayId: isGone ? displayId : null,
+      displayId: reason === 'display-removed' ? displayId : null,
     };
     // The choice is withdrawn whatever comes of it; the status must say so.
     reconcile(snapshotOutputConfig({ ...desiredConfig, programOutput })).catch(() => store.republish());
@@ -267,7 +278,9 @@ export function createParentOutputRuntime({
       if (disposing) throw new Error('Parent output runtime is disposing.');
       try {
         const config = resolveEffectiveConfig(patch);
-        assertDirectDisplayTargetSafe(config.programOutput);
+        // The display that is in use is judged as displays and windows move, not whenever something else changes.
+        if (!isDeepStrictEqual(config.programOutput, desiredConfig.programOutput))
+          assertDirectDisplayTargetSafe(config.programOutput);
         if (config.programOutput.destination !== 'off' && lastRevokedDirectDisplay) {
           lastRevokedDirectDisplay = null;
           publishOperatorTopology();
@@ -307,6 +320,7 @@ export function createParentOutputRuntime({
     },
     async dispose() {
       disposing = true;
+      clearTimeout(withdrawal);
       publishUpdateWorkSafe();
       stopHearingSafety();
       const [ended] = await Promise.allSettled([proxy.dispose(), pipeline.dispose()]);
