@@ -36,6 +36,7 @@ import {
   type PendingLiveToggle,
   type StageLiveStatus,
 } from '../liveInput/performerAudio';
+import { createDisplayLossReader } from '../status/displayLoss';
 import { buildOutputDiagnosticsHudItems } from '../status/outputDiagnosticsHud';
 import { createOutputStatusProjection, type StatusMirrorDiagnostics } from '../status/outputStatusProjection';
 import { type AppMode, resolveOutputAuthorityMode, resolvePerformSupport } from '../status/performSupport';
@@ -155,6 +156,7 @@ export function createOutputView({
   readonly actions: LiveInputActions;
 }) {
   const project = createOutputStatusProjection();
+  const readDisplayLoss = createDisplayLossReader();
   const buildPerformerAudio = rememberLast(buildAuthoritativePerformerAudio);
   const resolveProfile = rememberLast(resolveOutputRenderProfile);
   const buildHudItems = rememberLast(({ status }: { status: OutputStatus | null }) =>
@@ -234,6 +236,7 @@ export function createOutputView({
       desiredLiveInput,
       performerAudio,
       activeSinkSessionId: readActiveTransportSinkSessionId(status),
+      displayLoss: readDisplayLoss(status, performerAudio.liveRequestId),
       diagnosticsHudExtraItems: buildHudItems({ status: decoratedStatus }),
       outputBusy: state.isConfigPending || outputTransitionPending,
       modeTransitionBusy:
@@ -265,6 +268,7 @@ export function describeForInterface(view: OutputView) {
     authoritativeSessionHealth: view.authoritativeSessionHealth,
     nativeOutputDestination: view.nativeOutputDestination,
     availableDisplays: view.availableDisplays,
+    displayLoss: view.displayLoss,
     authoritativePerformerAudio: view.performerAudio,
     liveInputHandoffPending: view.liveInputHandoffPending,
     outputTransitionPending: view.outputTransitionPending,

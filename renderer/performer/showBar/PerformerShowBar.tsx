@@ -138,7 +138,7 @@ export function PerformerShowBar({
     findOutputTrouble({
       outputStatus: output!.outputStatus,
       outputPhase: output!.authoritativePerformerAudio.outputPhase,
-      isOnAir,
+      displayLoss: output!.displayLoss,
     }),
   );
   const stopArmed = armed !== null && isOnAir;

@@ -9,6 +9,7 @@ import {
   type StageRuntimeStatus,
 } from '#shared';
 import type { AuthoritativeOutputPhase } from '../liveInput/performerAudio';
+import type { DisplayLoss } from '../status/displayLoss';
 
 /** A stage that stalls in one of these never showed a frame. */
 const STARTUP_STALL_CLASSIFICATIONS: readonly (string | null)[] = [
@@ -43,24 +44,19 @@ function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
 }
 
 /** What is wrong with the output as a whole, wherever the program goes. */
-export type OutputTrouble = 'silent' | 'failed' | 'display-removed';
+export type OutputTrouble = 'silent' | 'failed' | DisplayLoss;
 
 export function findOutputTrouble({
   outputStatus,
   outputPhase,
-  isOnAir,
+  displayLoss,
 }: {
   outputStatus: OutputStatus | null;
   outputPhase: AuthoritativeOutputPhase;
-  isOnAir: boolean;
+  displayLoss: DisplayLoss | null;
 }): OutputTrouble | null {
-  const { helperDemand, operatorTopology } = outputStatus?.diagnostics ?? {};
-  if (helperDemand?.answers === false) return 'silent';
-  if (outputPhase === 'failed') return 'failed';
-  const isOff = normalizeProgramOutputSelection(outputStatus?.programOutput).destination === 'off';
-  const revoked = readRecord(operatorTopology?.lastRevokedDirectDisplay);
-  const wasRemoved = revoked?.wasEnabled === true && revoked.reason === 'display-removed';
-  return isOnAir && isOff && wasRemoved ? 'display-removed' : null;
+  if (outputStatus?.diagnostics?.helperDemand?.answers === false) return 'silent';
+  return outputPhase === 'failed' ? 'failed' : displayLoss;
 }
 
 /** Whether the program output has failed for good. A helper that died is on its way back. */

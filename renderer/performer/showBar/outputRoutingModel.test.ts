@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { OutputDisplayRecord, ProgramOutputDestination } from '#shared';
+import { createDisplayLossReader } from '../status/displayLoss';
 import { findOutputTrouble } from './outputFault';
 import {
   describeOutputRouting,
@@ -128,16 +129,27 @@ test('the bar tells first what the audience would notice, and offers no second s
 });
 
 test('trouble is found wherever the program goes', () => {
-  const find = (status: object, outputPhase: 'ready' | 'failed' = 'ready', isOnAir = true) =>
-    findOutputTrouble({ outputStatus: status as never, outputPhase, isOnAir });
-  const lastRevokedDirectDisplay = { displayId: 4, wasEnabled: true, reason: 'display-removed' };
-  const unplugged = { ...to('off', 4), diagnostics: { operatorTopology: { lastRevokedDirectDisplay } } };
-  expect(find(unplugged)).toBe('display-removed');
-  expect(find(unplugged, 'ready', false)).toBeNull();
-  expect(find({ ...unplugged, ...to('syphon') })).toBeNull();
-  expect(find(to('off'))).toBeNull();
+  const find = (status: object, outputPhase: 'ready' | 'failed' = 'ready') =>
+    findOutputTrouble({ outputStatus: status as never, outputPhase, displayLoss: 'display-removed' });
+  expect(find(to('off'))).toBe('display-removed');
   expect(find(to('display', 4), 'failed')).toBe('failed');
   expect(find({ diagnostics: { helperDemand: { answers: false } } }, 'failed')).toBe('silent');
+});
+
+test.each(['display-removed', 'operator-window'])('a display lost by %s is news to one show', (reason) => {
+  const read = createDisplayLossReader();
+  const lost = (wasEnabled: boolean, destination = 'off') => {
+    const lastRevokedDirectDisplay = { displayId: 4, wasEnabled, reason };
+    const diagnostics = { operatorTopology: { lastRevokedDirectDisplay } };
+    return { ...to(destination, 4), diagnostics } as never;
+  };
+  const [before, during, gone, after] = [null, 1, null, 2].map((show) => read(lost(true), show));
+  expect([before, during, gone, after]).toEqual([null, reason, null, null]);
+  expect(read(lost(true), 1)).toBe(reason);
+  // Another output was chosen in between.
+  expect(read(lost(true, 'syphon'), 2)).toBeNull();
+  expect(read(lost(true), 2)).toBe(reason);
+  expect(read(lost(false), 2)).toBeNull();
 });
 
 test('an output that has run is live until it has stood still for a while, and then comes back', () => {
