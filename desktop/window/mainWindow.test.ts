@@ -3,11 +3,13 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
-import type { AppWindow, ChannelRegistry, MessageBoxOptions } from '#shell';
+import type { AppWindow, ChannelRegistry, MessageBoxOptions, WindowOptions } from '#shell';
 import { createShowEndConfirmation } from './confirmShowEnd';
 import { createMainWindow } from './mainWindow';
 import { installMainWindowIpc } from './mainWindowIpc';
 import { createShowEndGuard } from './showEndGuard';
+
+const PLACE = { x: 1920, y: 40, width: 1000, height: 700 };
 
 /** A window that obeys at once and can be asked to close as people do. */
 function fakeWindow() {
@@ -18,6 +20,7 @@ function fakeWindow() {
     isDestroyed: () => destroyed,
     isMinimized: () => false,
     isVisible: () => true,
+    getBounds: () => PLACE,
     focus: vi.fn(),
     isFullScreen: () => fullscreen,
     setFullScreen(value: boolean) {
@@ -38,6 +41,7 @@ function fakeWindow() {
 function application({ answer = async () => 1, quitting = false, through = false } = {}) {
   const questions: MessageBoxOptions[] = [];
   const windows: ReturnType<typeof fakeWindow>[] = [];
+  const places: WindowOptions['place'][] = [];
   const onLoadFailed = vi.fn();
   const showEndGuard = createShowEndGuard({
     confirm: createShowEndConfirmation({
@@ -53,7 +57,8 @@ function application({ answer = async () => 1, quitting = false, through = false
   });
   const mainWindow = createMainWindow({
     shell: {
-      createWindow() {
+      createWindow({ place }) {
+        places.push(place);
         windows.push(fakeWindow());
         return windows.at(-1) as unknown as AppWindow;
       },
@@ -66,7 +71,7 @@ function application({ answer = async () => 1, quitting = false, through = false
     onLoadFailed,
   });
   mainWindow.createWindow();
-  return { mainWindow, showEndGuard, windows, window: windows[0]!, questions, onLoadFailed };
+  return { mainWindow, showEndGuard, windows, places, window: windows[0]!, questions, onLoadFailed };
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -115,12 +120,13 @@ describe('the main window', () => {
     expect(questions.map(({ message }) => message)).toEqual(Array(2).fill('End the show and reload Tessel?'));
   });
 
-  test('is there again when its browser has died in the middle of a show', () => {
-    const { mainWindow, windows, window, showEndGuard } = application();
+  test('is there again, in its place, when its browser has died in the middle of a show', () => {
+    const { mainWindow, windows, places, window, showEndGuard } = application();
     window.page.emit('did-finish-load');
     showEndGuard.setOnAir(true);
     window.emit('closed');
     expect(windows[1]!.loadURL).toHaveBeenCalledWith('crashed?file:///app/renderer/index.html');
+    expect(places).toEqual([null, PLACE]);
     expect([mainWindow.get(), showEndGuard.needsConfirmation()]).toEqual([windows[1], true]);
     // A browser that can't even show that would be started without end.
     windows[1]!.emit('closed');

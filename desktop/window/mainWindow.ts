@@ -1,5 +1,5 @@
 import { type DesktopFullscreenState, WINDOW } from '#shared';
-import type { AppWindow, Shell, WindowOptions } from '#shell';
+import type { AppWindow, Rectangle, Shell, WindowOptions } from '#shell';
 import type { QuitSequence } from '../life/quitSequence';
 import { pushTo } from '../rules/serveContract';
 import type { ShowEndGuard } from './showEndGuard';
@@ -49,10 +49,11 @@ export function createMainWindow({
     });
   }
 
-  function open(address: string) {
+  function open(address: string, place: Rectangle | null = null) {
     const window = shell.createWindow({
       width: 1280,
       height: 800,
+      place,
       backgroundColor: '#0a0b0f',
       ...windowOptions,
     });
@@ -81,9 +82,9 @@ export function createMainWindow({
     });
     window.on('closed', () => {
       mainWindow = null;
-      // Nobody has agreed to that: the window was lost with its browser.
+      // Nobody has agreed to that: the window was lost with its browser. Elsewhere, another might cover the show.
       if (hasLoaded && showEndGuard.needsConfirmation() && !quitSequence.isQuitting())
-        open(shell.describeCrash(entryUrl, SHOW_GOES_ON));
+        open(shell.describeCrash(entryUrl, SHOW_GOES_ON), window.getBounds());
       else showEndGuard.reset();
     });
   }

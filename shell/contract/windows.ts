@@ -6,6 +6,8 @@ export interface WindowOptions {
   /** Size of the page, without the window's frame. */
   readonly width: number;
   readonly height: number;
+  /** Where it opens, as `getBounds()` of another has told; without, the shell chooses. */
+  readonly place?: Rectangle | null;
   /** Seen until the page paints. */
   readonly backgroundColor: string;
   /** A PNG file for the window and its taskbar entry; without one, what the page names. */

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { GraphicsDevice, ProcessGoneDetails } from '../../contract';
+import type { GraphicsDevice, ProcessGoneDetails, Rectangle } from '../../contract';
 import { giveUpGpu, hasGpu } from '../browserFlags.mjs';
 import { describeEnd } from '../describeEnd';
 import { shareFrameFolder } from '../frames/frameFolder';
@@ -30,6 +30,8 @@ interface PageRequest {
   readonly address: string | null;
   readonly width: number;
   readonly height: number;
+  /** For the first window of a browser. */
+  readonly place?: Rectangle | null;
   readonly backgroundColor: string;
   /** For the command line of a browser that this window is alone in. */
   readonly switches?: readonly string[];

@@ -3,6 +3,7 @@ import { readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import type { Rectangle } from '../../contract';
 import { explainPath } from '../explainPath';
 import { isAlive } from '../isAlive';
 import { PAGE_HOST } from '../pages/pageAddresses';
@@ -29,9 +30,17 @@ function readSettings(file: string): Settings {
   }
 }
 
+interface FirstWindow {
+  /** Of its page. */
+  readonly path: string;
+  readonly width: number;
+  readonly height: number;
+  readonly place?: Rectangle | null;
+}
+
 /** The window as it opens: the browser keeps its size and place per page in its own settings file. */
-function windowSettings(path: string, { width, height }: { width: number; height: number }): Settings {
-  const [left, top] = [80, 60];
+function windowSettings({ path, place, ...size }: FirstWindow): Settings {
+  const { x: left, y: top, width, height } = place ?? { x: 80, y: 60, ...size };
   return {
     browser: {
       app_window_placement: {
@@ -94,14 +103,14 @@ export async function whenProfileIsFree(profileFolder: string, patienceMs = 5000
 /** Writes what the browser must find at its start, and gives its theme's folder. Only while none uses the profile. */
 export function prepareBrowserProfile(
   profileFolder: string,
-  window: { path: string; width: number; height: number; backgroundColor: string },
+  window: FirstWindow & { readonly backgroundColor: string },
 ): string {
   const themeFolder = `${profileFolder}-theme`;
   const settingsFile = join(profileFolder, 'Default/Preferences');
   try {
     mkdirSync(join(profileFolder, 'Default'), { recursive: true });
     mkdirSync(themeFolder, { recursive: true });
-    const settings = merge(readSettings(settingsFile), windowSettings(window.path, window));
+    const settings = merge(readSettings(settingsFile), windowSettings(window));
     writeFileSync(settingsFile, JSON.stringify(settings));
     writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
   } catch (error) {

@@ -75,6 +75,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       address: firstAddress === null ? null : context.toServed(firstAddress),
       width: options.width,
       height: options.height,
+      place: options.place,
       backgroundColor: options.backgroundColor,
       switches: fillsScreen && ['--kiosk', `--window-position=${fillsScreen.x},${fillsScreen.y}`],
       async prepare(session, targetId) {
