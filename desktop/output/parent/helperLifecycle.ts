@@ -94,7 +94,8 @@ export function reduceHelperLifecycle(
       if (phase === 'stopping') return { ...quiet, phase: 'idle' };
       return { ...failed(event.reason), configReplayPending: desired };
     case 'recovery-due':
-      return desired && phase === 'failed' ? { ...state, phase: 'recovering' } : state;
+      if (!desired || phase !== 'failed') return state;
+      return { ...state, phase: 'recovering', configReplayPending: true };
     case 'restart':
       if (!desired || phase === 'stopping') return state;
       return { ...quiet, phase: 'stopping', configReplayPending: true };

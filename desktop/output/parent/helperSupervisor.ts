@@ -115,9 +115,14 @@ export function createHelperSupervisor({
         (message) => childProcess.isCurrent(child) && childProcess.notify(message),
       );
     } catch (error) {
-      lifecycle.noteSpawnFailure(readErrorMessage(error));
-      publishStatus();
+      noteFailedStart(error);
     }
+  }
+
+  function noteFailedStart(error: unknown) {
+    lifecycle.noteSpawnFailure(readErrorMessage(error));
+    publishStatus();
+    scheduleRecovery();
   }
 
   function detach(work: Promise<unknown>) {
@@ -134,9 +139,8 @@ export function createHelperSupervisor({
   function onError(error: Error, child: ChildProcess) {
     audioCapture?.helperUnavailable(child);
     safety.invalidate();
-    lifecycle.noteSpawnFailure(readErrorMessage(error));
+    noteFailedStart(error);
     onLost(child, 'Output helper failed to start.');
-    publishStatus();
   }
 
   function onExit(exit: HelperExit) {

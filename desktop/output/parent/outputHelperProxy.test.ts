@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { OutputDisplayRecord, OutputPortTransfer, OutputStatus } from '#shared';
@@ -215,8 +218,18 @@ test('where there can be no show, nothing is ever started', async () => {
   expect(proxy.postStructureExportSampleRequest(null)).toBe(false);
 });
 
-test('a helper that can not be started says why', async () => {
-  const { proxy, statuses } = start('darwin', { executablePath: '/nowhere/tessel' });
-  await expect(proxy.configureOutput(SHOW)).rejects.toThrow('ENOENT');
+test('a helper that can not be started says why, and starts as soon as it can', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-helper-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const executablePath = join(folder, 'node');
+  const { proxy, statuses, until, readHeard } = start('darwin', { executablePath });
+  proxy.openSourceConnection(createSource().page);
+  await expect(proxy.configureOutput({ ...SHOW, customTargetFps: 30 })).rejects.toThrow('ENOENT');
   expect(statuses.at(-1)).toMatchObject({ helperRunning: false, error: expect.stringContaining('ENOENT') });
+
+  symlinkSync(process.execPath, executablePath);
+  await until(({ diagnostics }) => diagnostics?.helperDemand?.phase === 'running');
+  expect(await readHeard()).toContainEqual(
+    expect.objectContaining({ payload: expect.objectContaining({ customTargetFps: 30 }) }),
+  );
 });
