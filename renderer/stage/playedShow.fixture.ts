@@ -217,6 +217,12 @@ export function openPlayedShow(random: () => number) {
     helper?.end();
     helper = null;
   }
+  function killHelper() {
+    if (!helper) return;
+    endHelper();
+    publishSoon();
+    setTimeout(startHelper, 100 + pickMs(200));
+  }
   const readStatus = (): OutputStatus => {
     const sink = helper?.coordinator.getDiagnostics().sinks.syphon;
     return {
@@ -270,6 +276,10 @@ export function openPlayedShow(random: () => number) {
       publishSoon();
       await wait(60);
       return readStatus();
+    },
+    async restartOutput() {
+      killHelper();
+      await wait(100);
     },
     getAvailableDisplays: async () => [],
     subscribeAvailableDisplays: () => () => {},
@@ -365,12 +375,7 @@ export function openPlayedShow(random: () => number) {
     readBar,
     readStage: () => helper?.readStage() ?? null,
     readProgram: () => programOutput.destination,
-    killHelper() {
-      if (!helper) return;
-      endHelper();
-      publishSoon();
-      setTimeout(startHelper, 100 + pickMs(200));
-    },
+    killHelper,
     replaceStage: () => helper?.replaceStage(),
     breakStageLine: (afterMs: number) => helper?.readStage()?.breakLine(afterMs),
     breakWindowLine: (afterMs: number) => windowLine?.break(afterMs),

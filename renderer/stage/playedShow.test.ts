@@ -108,7 +108,9 @@ function openHands(seed: number) {
       void controller.selectOutputDestination(wanted.program as 'off');
     },
     'restart output'() {
-      if (isFree()) void controller.restartOutput();
+      const restart = () => void controller.restartOutput();
+      // A rehearsal has only its stage to restart.
+      if (isFree()) (wanted.program === 'off' ? happen(restart) : restart)();
     },
     'top view': () => controller.camera.selectPreset('top-down'),
     'side view': () => controller.camera.selectPreset('side'),
@@ -217,6 +219,7 @@ test.each<[string, readonly (Act | number)[]]>([
   ],
   ['a program on its way out comes back with its operator', [...READY, 'program', 100, 'mode', 2000, 'mode']],
   ['a restart ends with the visit', [...READY, 'program', 500, 'restart output', 20, 'mode', 900, 'mode']],
+  ['a restarted rehearsal goes live', [...READY, 'restart output', 10, 'live button']],
   ['a show ends over a broken line to the stage', [...LIVE, 'stage line breaks', 10, 'live button']],
   ['a show ends over a broken line to the window', [...LIVE, 'window line breaks', 10, 'live button']],
   ['a show ends while its helper dies', [...LIVE, 'helper dies', 'live button']],

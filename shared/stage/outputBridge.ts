@@ -27,6 +27,8 @@ interface OutputOperations {
   /** Null while nothing controls an output. */
   getOutputStatus(): Promise<OutputStatus | null>;
   configureOutput(config: OutputConfigPatch): Promise<OutputStatus | null>;
+  /** Replaces the process that renders the program, with the same configuration. The status says how it goes. */
+  restartOutput(): Promise<void>;
   subscribeStatus(listener: (status: OutputStatus | null) => void): () => void;
   getAvailableDisplays(): Promise<readonly OutputDisplayRecord[]>;
   subscribeAvailableDisplays(listener: (displays: readonly OutputDisplayRecord[]) => void): () => void;
@@ -43,6 +45,7 @@ interface OutputOperations {
 export const OUTPUT: PageContract<OutputOperations> = {
   getOutputStatus: { asks: 'output-get-status' },
   configureOutput: { asks: 'output-configure' },
+  restartOutput: { asks: 'output-restart' },
   subscribeStatus: { hears: 'output-status' },
   getAvailableDisplays: { asks: 'output-get-displays' },
   subscribeAvailableDisplays: { hears: 'output-displays-changed' },

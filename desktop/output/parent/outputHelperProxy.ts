@@ -79,6 +79,8 @@ export interface OutputHelperProxy
   postStructureExportSampleRequest(request: unknown): boolean;
   /** Displays have come, gone or changed. */
   postDisplays(): void;
+  /** Replaces the helper by one that goes on with the show as it stands. */
+  restart(): Promise<HelperRestart>;
   recoverAfterSystemResume(): Promise<HelperRestart>;
   dispose(): Promise<void>;
 }
@@ -361,6 +363,7 @@ export function createOutputHelperProxy({
       return sourcePort.postMessage({ type: STRUCTURE_EXPORT_SAMPLE_REQUEST_MESSAGE_TYPE, payload });
     },
     postDisplays,
+    restart: () => supervisor.restart(),
     recoverAfterSystemResume: () => supervisor.restart('interrupt-live-input'),
     dispose() {
       disposal ??= dispose();

@@ -57,6 +57,8 @@ export interface ParentOutputRuntime
   > {
   /** Takes a change of the configuration, and resolves with the newest status. */
   configureOutput(patch: unknown): Promise<OutputStatus | null>;
+  /** Replaces what renders the program: a wish of its own, since the configuration stays as it is. */
+  restartOutput(): Promise<HelperRestart>;
   getOutputStatus(): OutputStatus | null;
   getAvailableDisplays(): readonly OutputDisplayRecord[];
   setOperatorWindow(window: OperatorWindow | null): readonly OutputDisplayRecord[];
@@ -262,6 +264,20 @@ export function createParentOutputRuntime({
     return !disposing && pendingRecoveries === 0 && !pipeline.isBusy() && proxy.getUpdateWorkSafe();
   }
 
+  async function recoverWith(restartHelper: () => Promise<HelperRestart>) {
+    pendingRecoveries++;
+    publishUpdateWorkSafe();
+    try {
+      const restart = await restartHelper();
+      // What a new helper has said before it was listened to.
+      await proxy.getOutputStatus().catch(() => {});
+      return restart;
+    } finally {
+      pendingRecoveries--;
+      publishUpdateWorkSafe();
+    }
+  }
+
   function publishUpdateWorkSafe() {
     const safe = getUpdateWorkSafe();
     if (safe === lastPublishedSafe) return;
@@ -300,19 +316,8 @@ export function createParentOutputRuntime({
       const runtime = { ...slice.diagnostics?.runtime, ...snapshot };
       store.publishSlice('runtime', { ...slice, diagnostics: { ...slice.diagnostics, runtime } });
     },
-    async recoverAfterSystemResume() {
-      pendingRecoveries++;
-      publishUpdateWorkSafe();
-      try {
-        const restart = await proxy.recoverAfterSystemResume();
-        // What a new helper has said before it was listened to.
-        await proxy.getOutputStatus().catch(() => {});
-        return restart;
-      } finally {
-        pendingRecoveries--;
-        publishUpdateWorkSafe();
-      }
-    },
+    restartOutput: () => recoverWith(proxy.restart),
+    recoverAfterSystemResume: () => recoverWith(proxy.recoverAfterSystemResume),
     getUpdateWorkSafe,
     subscribeUpdateWorkSafe(listener) {
       safetyListeners.add(listener);

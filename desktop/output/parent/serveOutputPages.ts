@@ -32,6 +32,9 @@ export function serveOutputPages(
         throw error;
       }
     },
+    async restartOutput() {
+      await (await getController())?.restartOutput();
+    },
     getAvailableDisplays: async () => (await getController())?.getAvailableDisplays() ?? [],
     async runDebugCommand(_event, request) {
       const { command = null, payload = null } = isRecord(request) ? request : {};

@@ -187,6 +187,7 @@ export function createDesktopOutputController({
 
   const { switchOff, ...routing } = createOutputRouting({
     platform,
+    outputApi,
     syncConfig,
     readStatus: readLatestStatus,
     readStructureExport: () => readView().selectedOutputConfig.structureExport,

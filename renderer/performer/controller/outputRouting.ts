@@ -2,6 +2,7 @@ import {
   normalizeOutputResolutionPreset,
   normalizeProgramOutputSelection,
   normalizeStructureExportConfig,
+  type OutputBridge,
   type OutputStatus,
   type ProgramOutputDestination,
   type StructureExportConfig,
@@ -13,7 +14,7 @@ import type { OutputSettings, SyncOutputConfig } from './outputConfigSync';
 /** Where the program goes, and in which form. Each resolves once the output has taken it. */
 export interface OutputRouting {
   selectOutputDestination(destination: ProgramOutputDestination): Promise<void>;
-  /** Takes the program back and puts it out again, which builds everything behind it anew. */
+  /** Builds anew whatever has failed. */
   restartOutput(): Promise<void>;
   /** Remembers the display; the program moves there if it is on one. */
   configureDisplayTarget(displayId: number | null): Promise<void>;
@@ -23,6 +24,7 @@ export interface OutputRouting {
 
 export function createOutputRouting({
   platform,
+  outputApi,
   syncConfig,
   readStatus,
   readStructureExport,
@@ -31,6 +33,7 @@ export function createOutputRouting({
   onTransition,
 }: {
   readonly platform: string | null;
+  readonly outputApi: Pick<OutputBridge, 'restartOutput'> | null;
   readonly syncConfig: SyncOutputConfig;
   readonly readStatus: () => OutputStatus | null;
   readonly readStructureExport: () => StructureExportConfig;
@@ -46,16 +49,19 @@ export function createOutputRouting({
   let newestTransition = 0;
   const readSelection = () => normalizeProgramOutputSelection(readStatus()?.programOutput);
 
-  /** Goes from one to the next, for as long as nobody wants the program elsewhere. */
-  async function moveProgram(destinations: readonly ProgramOutputDestination[]) {
+  const goTo = (destination: ProgramOutputDestination) => () =>
+    syncConfig({ programOutput: { destination } });
+
+  /** Takes one step after the other, for as long as nobody wants the program elsewhere. */
+  async function moveProgram(...steps: readonly (() => Promise<unknown> | undefined)[]) {
     const token = ++newestTransition;
-    let moving: Promise<unknown> = Promise.resolve();
+    let moving: Promise<unknown> | undefined;
     onTransition(token);
     try {
-      for (const destination of destinations) {
+      for (const step of steps) {
         // A helper that has failed may refuse to take the program back; it is put out anew all the same.
-        await moving.catch(() => {});
-        if (token === newestTransition) moving = syncConfig({ programOutput: { destination } });
+        await moving?.catch(() => {});
+        if (token === newestTransition) moving = step();
       }
       await moving;
     } finally {
@@ -87,12 +93,14 @@ export function createOutputRouting({
       const next = normalizeProgramOutputSelection({ destination }, current);
       if (destination === current.destination || next.destination !== destination) return;
       if (!isAvailable(destination)) return;
-      await (destination === 'off' ? switchOff() : moveProgram([destination]));
+      await (destination === 'off' ? switchOff() : moveProgram(goTo(destination)));
     },
     async restartOutput() {
       const { destination } = readSelection();
-      // Where nothing is put out, a configuration is enough to start a helper that has failed.
-      if (isAvailable(destination)) await moveProgram(destination === 'off' ? ['off'] : ['off', destination]);
+      if (!isAvailable(destination)) return;
+      // A program that goes out is taken back and put out again, which leaves a stage that still works on air.
+      if (destination !== 'off') await moveProgram(goTo('off'), goTo(destination));
+      else await moveProgram(() => outputApi?.restartOutput());
     },
     async configureDisplayTarget(displayId) {
       await syncConfig({ programOutput: { displayId } });
