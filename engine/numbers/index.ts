@@ -1,3 +1,4 @@
 export * from './approachExponentially';
 export * from './clamp';
+export * from './eventRate';
 export * from './readNumber';

@@ -1,7 +1,7 @@
+import { createEventRate } from '#engine';
 import { OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE, type StageTelemetryReport } from '#shared';
 import { type AuditNotice, DISABLED_AUDIT_NOTICE } from '../visualizer/diagnostics/auditSnapshot';
 import type { PerformanceHudSnapshot } from '../visualizer/loop/performanceHudSnapshot';
-import { createSmoothedRate } from './smoothedRate';
 
 /** Keeps the stage renderer's figures for the operator, who can't look at the machine that draws. */
 export function createStageTelemetry({
@@ -12,17 +12,18 @@ export function createStageTelemetry({
   /** Null until there is a show to tell of. */
   readonly readSession: () => Pick<StageTelemetryReport, 'sinkSessionId'> | null;
 }) {
-  const renderRate = createSmoothedRate();
-  const featureRate = createSmoothedRate();
+  let renderRate = createEventRate();
+  let featureRate = createEventRate();
   let hudSnapshot: PerformanceHudSnapshot | null = null;
   let audit: AuditNotice = DISABLED_AUDIT_NOTICE;
 
   function report({ withAudit }: { readonly withAudit: boolean }) {
     const session = readSession();
     if (!session) return;
+    const now = performance.now();
     const rates = {
-      authoritativeStageRenderFps: renderRate.read(),
-      authoritativeFeatureFrameFps: featureRate.read(),
+      authoritativeStageRenderFps: renderRate.read(now),
+      authoritativeFeatureFrameFps: featureRate.read(now),
     };
     const hasFigures = hudSnapshot !== null || Object.values(rates).some((rate) => rate !== null);
     post(OUTPUT_AUTHORITATIVE_TELEMETRY_MESSAGE_TYPE, {
@@ -49,8 +50,8 @@ export function createStageTelemetry({
     reset() {
       hudSnapshot = null;
       audit = DISABLED_AUDIT_NOTICE;
-      renderRate.reset();
-      featureRate.reset();
+      renderRate = createEventRate();
+      featureRate = createEventRate();
     },
   };
 }

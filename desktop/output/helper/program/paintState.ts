@@ -1,4 +1,4 @@
-import { smoothEventRate } from './eventRate';
+import { createEventRate, type EventRate } from '#engine';
 import type { PaintContext } from './paintContext';
 import { incrementReasonCounter } from './reasonCounter';
 import { REQUESTED_PAINT_OUTCOME_BY_NAME, type RequestedPaintOutcome } from './requestedPaintOutcomes';
@@ -95,9 +95,14 @@ export function createNativePaintStateRuntime({
 }: NativePaintStateOptions) {
   /** Whether the last paint has become a program image yet. */
   let cycle: 'none' | 'open' | 'completed' = 'none';
+  const rates = new Map<EventFields['rate'], EventRate>();
 
   function countEvent({ count, rate, lastAt }: EventFields, now: number) {
-    sink[rate] = smoothEventRate(sink[rate], sink[lastAt], now);
+    const events = rates.get(rate) ?? createEventRate();
+    const nowMs = performance.now();
+    rates.set(rate, events);
+    events.note(nowMs);
+    sink[rate] = events.read(nowMs);
     sink[count] += 1;
     sink[lastAt] = now;
   }
@@ -113,6 +118,7 @@ export function createNativePaintStateRuntime({
   return {
     resetPaintCycle() {
       cycle = 'none';
+      rates.clear();
     },
     setPendingRequestedPaintContext,
     clearPendingRequestedPaintContext: () => setPendingRequestedPaintContext(null),

@@ -1,10 +1,9 @@
 import type { SubmissionOutcome } from '@tessel/vexan';
-import { readErrorMessage } from '#engine';
+import { createEventRate, readErrorMessage } from '#engine';
 import type { PixelSize } from '#shared';
 import type { OffscreenWindow, SharedTexture } from '#shell';
 import type { PushNativeOutputTrace } from '../watch/nativeDiagnostics';
 import type { NativeRecovery } from '../watch/nativeRecovery';
-import { smoothEventRate } from './eventRate';
 import type { PaintContext } from './paintContext';
 import { MISSING_SHARED_TEXTURE_HANDLE_ERROR, type NativePaintState } from './paintState';
 import { PROGRAM_OUTPUT_KINDS, type ProgramDelivery, type ProgramDeliveryToken } from './programDelivery';
@@ -218,11 +217,13 @@ export function createProgramPublishing({
       return outcome;
     }
     const nowMs = performance.now();
+    const rate = current?.rate ?? createEventRate();
+    rate.note(nowMs);
     sink.publicationDelivery = {
       ...identity,
       lastAt: Date.now(),
       lastElapsedMs: nowMs,
-      fps: smoothEventRate(current?.fps ?? null, current?.lastElapsedMs ?? null, nowMs),
+      rate,
       size,
       renderCount: paint.renderCount,
       handleAt: paint.handleAt,

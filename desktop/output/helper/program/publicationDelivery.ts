@@ -1,4 +1,5 @@
 import type { ProgramSession, PublicationStatus } from '@tessel/vexan';
+import type { EventRate } from '#engine';
 import type { PixelSize } from '#shared';
 
 /**
@@ -13,7 +14,7 @@ export interface PublicationDelivery {
   readonly lastAt?: number;
   /** The same moment on the monotonic clock. */
   readonly lastElapsedMs?: number;
-  readonly fps?: number | null;
+  readonly rate?: EventRate;
   readonly size?: PixelSize;
   readonly renderCount?: number;
   readonly handleAt?: number | null;

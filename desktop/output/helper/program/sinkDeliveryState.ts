@@ -66,7 +66,7 @@ const none = <T>(): T | null => null;
 /**
  * Everything the helper knows of its native output, the one that Syphon or Spout is fed from: one record for the
  * runtime's whole life, written in place by whoever learns something. Names ending in `At` hold wall-clock times,
- * in `Fps` smoothed events a second.
+ * in `Fps` events a second.
  */
 export type SinkDeliveryState = ReturnType<typeof createSinkState> & RequestedPaintOutcomeState;
 

@@ -65,6 +65,6 @@ export function readAuthoritativeBridgeStatus({
     frameSize: delivery?.size ?? stageFrameSize,
     serverName: OUTPUT_SERVER_NAME,
     serverDescriptionHandle: readClientHandle(session),
-    publishFps: delivery?.fps ?? null,
+    publishFps: delivery?.rate?.read(nowMs) ?? null,
   };
 }

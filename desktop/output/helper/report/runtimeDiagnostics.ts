@@ -141,7 +141,7 @@ export function buildRuntimeDiagnostics({
     nativeBenchmarkStats: readBenchmark(programSession),
 
     hasPublished: delivery?.lastAt !== undefined,
-    publishFps: delivery?.fps ?? null,
+    publishFps: delivery?.rate?.read(performance.now()) ?? null,
     lastPublishAt: delivery?.lastAt ?? null,
     lastPublishDropReason: delivery?.dropReason ?? null,
     publishedFrameSize: delivery?.size ?? null,
