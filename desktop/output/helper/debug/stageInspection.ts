@@ -27,11 +27,12 @@ declare const innerHeight: number;
 declare const outerWidth: number;
 declare const outerHeight: number;
 declare const devicePixelRatio: number;
-declare const createImageBitmap: (source: PageCanvas | OffscreenCanvas) => Promise<Picture>;
+declare const createImageBitmap: (source: PageCanvas) => Promise<Picture>;
 declare class OffscreenCanvas {
   constructor(width: number, height: number);
   getContext(kind: '2d', options: { alpha: boolean }): Drawing | null;
   getContext(kind: 'webgpu'): GpuCanvas | null;
+  transferToImageBitmap(): Picture;
 }
 
 /** What the stage's page leaves for whoever looks. */
@@ -128,7 +129,7 @@ export async function readStageState() {
 }
 
 interface GpuDevice {
-  readonly queue: { submit(commands: readonly unknown[]): void; onSubmittedWorkDone(): Promise<void> };
+  readonly queue: { submit(commands: readonly unknown[]): void };
   createCommandEncoder(): { beginRenderPass(pass: object): { end(): void }; finish(): unknown };
   destroy(): void;
 }
@@ -164,8 +165,8 @@ export async function probeStageAlpha() {
       const colorAttachments = [{ view, clearValue, loadOp: 'clear', storeOp: 'store' }];
       encoder.beginRenderPass({ colorAttachments }).end();
       device.queue.submit([encoder.finish()]);
-      await device.queue.onSubmittedWorkDone();
-      const picture = await createImageBitmap(canvas);
+      // Copied, it would be empty where a browser composes without a GPU.
+      const picture = canvas.transferToImageBitmap();
       const drawing = new OffscreenCanvas(1, 1).getContext('2d', { alpha: true });
       if (!drawing) return { error: 'WebGPU alpha probe readback is unavailable.' };
       drawing.globalCompositeOperation = 'copy';

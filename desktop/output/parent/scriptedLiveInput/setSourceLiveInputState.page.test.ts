@@ -75,6 +75,16 @@ test('clicks that do nothing are tried again, three in all', async () => {
   expect(deaf.clicks).toHaveLength(3);
 });
 
+test('a button that waits itself is waited for', async () => {
+  const { button, clicks } = showLiveButton('idle', 'live');
+  button.ariaDisabled = 'true';
+  const outcome = set(true);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(clicks).toEqual([]);
+  button.ariaDisabled = 'false';
+  expect(await outcome).toEqual({ ok: true, changed: true, state: 'live' });
+});
+
 test('going live chooses a source that needs no setup first', async () => {
   const add = (testId: string, onClick: () => void, needsSetup = false) => {
     const element = document.createElement('div');

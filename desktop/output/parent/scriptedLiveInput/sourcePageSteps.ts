@@ -23,7 +23,8 @@ export interface LiveButtonReading {
 export function readLiveButtonState(): LiveButtonReading {
   const button = document.querySelector('[data-testid="source-live-button"]');
   if (!button) return { state: null, disabled: true, missing: true };
-  return { state: button.getAttribute('data-state'), disabled: button.matches(':disabled'), missing: false };
+  const disabled = button.matches(':disabled, [aria-disabled="true"]');
+  return { state: button.getAttribute('data-state'), disabled, missing: false };
 }
 
 /** Whether anybody else already reports a live source: the main process, or the output stage itself. */
