@@ -14,24 +14,26 @@ export function MarqueeLabel({ text, testId }: { text: string; testId?: string }
   const isStill = usePrefersReducedMotion();
   const canScroll = overflow > 0 && !isStill;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width
-  useEffect(() => {
-    const slot = slotRef.current!;
-    const measure = () => {
-      // While the text moves it says nothing about its width at rest.
-      if (!runRef.current) setOverflow(Math.max(0, slot.scrollWidth - slot.clientWidth));
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(slot);
-    return () => observer.disconnect();
-  }, [text]);
-
   const stop = useCallback(() => {
     runRef.current?.cancel();
     runRef.current = null;
     delete slotRef.current?.dataset.running;
   }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width
+  useEffect(() => {
+    const slot = slotRef.current!;
+    const measure = () => {
+      // While the text moves it says nothing about its width at rest.
+      stop();
+      setOverflow(Math.max(0, slot.scrollWidth - slot.clientWidth));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(slot);
+    return () => observer.disconnect();
+  }, [stop, text]);
+
   const run = useCallback(() => {
     if (!canScroll || runRef.current) return;
     const slot = slotRef.current!;
