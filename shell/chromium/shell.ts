@@ -140,7 +140,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
     asRoot: process.getuid?.() === 0,
   });
 
-  const power = createPower({ platform: identity.platform, appName: () => app.getName(), env: process.env });
+  const power = createPower({ platform: identity.platform, env: process.env });
   const boxes = createMessageBoxes();
   const menu = createMenuActions({
     app: () => app,

@@ -2,7 +2,7 @@ import { connect } from 'node:net';
 import { type BusCall, type BusValue, decodeBusMessage, encodeBusCall } from './busMessage';
 
 /** A connection to one of the desktop's buses. What is asked for on it lasts as long as it does. */
-export interface DesktopBus {
+interface DesktopBus {
   /** Gives the reply's values, or rejects with the name of the desktop's error. */
   call(call: BusCall): Promise<readonly BusValue[]>;
   /** Hears a signal from now on. */

@@ -1,18 +1,11 @@
 import { spawn } from 'node:child_process';
 import type { PlatformName } from '../../contract';
-import { connectToBus, type DesktopBus } from './desktopBus';
 
 /**
  * Keeps the screens awake until the operation that it gives is called. `onLost` hears why they may fall asleep all the
  * same, now or from the beginning.
  */
 type HoldScreens = (onLost: (reason: string) => void) => () => void;
-
-const SCREEN_SAVER = {
-  destination: 'org.freedesktop.ScreenSaver',
-  path: '/org/freedesktop/ScreenSaver',
-  interface: 'org.freedesktop.ScreenSaver',
-} as const;
 
 /** Holds for as long as its thread lives: until this process ends, or closes the line to it. */
 const POWERSHELL_HOLD = [
@@ -22,17 +15,20 @@ const POWERSHELL_HOLD = [
   '[void][Console]::In.ReadToEnd()',
 ].join('; ');
 
-const HOLDING_PROGRAMS = {
+/** Each holds the screens while it runs. Linux desktops have none in common. */
+const HOLDING_PROGRAMS: Partial<Record<PlatformName, readonly [string, ...string[]]>> = {
   darwin: ['caffeinate', '-d', '-w', String(process.pid)],
   win32: ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command', POWERSHELL_HOLD],
-} as const;
+};
 
-/** One program holds the screens while it runs. */
-function holdByProgram(
-  [program, ...args]: readonly [string, ...string[]],
-  env: NodeJS.ProcessEnv,
-): HoldScreens {
+export function createHoldScreens(platform: PlatformName, env: NodeJS.ProcessEnv): HoldScreens {
+  const command = HOLDING_PROGRAMS[platform];
   return (onLost) => {
+    if (!command) {
+      queueMicrotask(() => onLost('nothing here can hold them'));
+      return () => {};
+    }
+    const [program, ...args] = command;
     let isWanted = true;
     const end = (reason: string) => {
       if (isWanted) onLost(reason);
@@ -50,33 +46,3 @@ function holdByProgram(
     };
   };
 }
-
-function holdByDesktop(appName: () => string, env: NodeJS.ProcessEnv): HoldScreens {
-  let session: Promise<DesktopBus> | null = null;
-  const sessionBus = () => {
-    const own = `unix:path=${env.XDG_RUNTIME_DIR ?? `/run/user/${process.getuid?.()}`}/bus`;
-    session ??= connectToBus(env.DBUS_SESSION_BUS_ADDRESS ?? own);
-    return session;
-  };
-  return (onLost) => {
-    const held = sessionBus().then(async (bus) => {
-      const args = [appName(), 'A show is live'];
-      const [cookie] = await bus.call({ ...SCREEN_SAVER, member: 'Inhibit', args });
-      return { bus, cookie: cookie as number };
-    });
-    held.catch((error: Error) => onLost(error.message));
-    return () => {
-      held
-        .then(({ bus, cookie }) => bus.call({ ...SCREEN_SAVER, member: 'UnInhibit', args: [cookie] }))
-        .catch(() => {});
-    };
-  };
-}
-
-/** The way of each system. */
-export const createHoldScreens = (
-  platform: PlatformName,
-  appName: () => string,
-  env: NodeJS.ProcessEnv,
-): HoldScreens =>
-  platform === 'linux' ? holdByDesktop(appName, env) : holdByProgram(HOLDING_PROGRAMS[platform], env);

@@ -20,7 +20,7 @@ function openPower(platform: 'darwin' | 'win32', program: string | null) {
       mode: 0o755,
     });
   const env = { ...process.env, PATH: program ? [folder, process.env.PATH].join(delimiter) : folder };
-  const { saveBlocker } = createPower({ platform, appName: () => 'Tessel', env });
+  const { saveBlocker } = createPower({ platform, env });
   return { saveBlocker, readNotes: () => readFileSync(notes, 'utf8').trim() };
 }
 

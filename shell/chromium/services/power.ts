@@ -6,17 +6,16 @@ import { watchForSleep } from './watchForSleep';
 
 interface PowerOptions {
   readonly platform: PlatformName;
-  readonly appName: () => string;
   readonly env: NodeJS.ProcessEnv;
 }
 
 /** The computer's sleep, and what keeps the screens from theirs. */
-export function createPower({ platform, appName, env }: PowerOptions): {
+export function createPower({ platform, env }: PowerOptions): {
   readonly monitor: PowerMonitor;
   readonly saveBlocker: PowerSaveBlocker;
 } {
   const { events, emit } = createEvents<{ suspend: []; resume: [] }>();
-  const hold = createHoldScreens(platform, appName, env);
+  const hold = createHoldScreens(platform, env);
   const blockers = new Map<number, () => void>();
   let nextId = 0;
 
