@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { isRecord, readErrorMessage } from '#engine';
+import { onceReleasedSync } from '#shell';
 import { createProbeMethodHandlers, type DevPerfProbeOperations } from './probeMethods';
 
 const DEV_PERF_PROBE_MANIFEST_FILENAME = 'tessel-dev-perf-probe.json';
@@ -35,7 +36,7 @@ function writeManifest(path: string, manifest: DevPerfProbeManifest): void {
   try {
     const fresh = join(folder, DEV_PERF_PROBE_MANIFEST_FILENAME);
     writeFileSync(fresh, `${JSON.stringify(manifest, null, 2)}\n`, { mode: 0o600 });
-    renameSync(fresh, path);
+    onceReleasedSync(() => renameSync(fresh, path));
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
@@ -121,7 +122,8 @@ export async function createDevPerfProbeServer({
     manifestPath,
     getManifest,
     async dispose() {
-      if (readManifestToken(manifestPath) === token) rmSync(manifestPath, { force: true });
+      if (readManifestToken(manifestPath) === token)
+        onceReleasedSync(() => rmSync(manifestPath, { force: true }));
       server.closeAllConnections();
       if (server.listening) await new Promise((resolve) => server.close(resolve));
     },

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as fs from 'node:fs';
 import { dirname } from 'node:path';
+import { onceReleasedSync } from '#shell';
 import { createFailure, readFailureCode } from './codedFailure';
 import { requireValue } from './release/metadataDocument';
 import { digestPattern, matches, objectFields, targetIdPattern } from './release/metadataFields';
@@ -101,8 +102,8 @@ export function writeAttemptRecord(path: string, record: DesktopUpdateAttemptRec
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     fsImpl.writeFileSync(temporary, `${JSON.stringify(record)}\n`, { flag: 'wx', mode: 0o600, flush: true });
-    fsImpl.renameSync(temporary, path);
+    onceReleasedSync(() => fsImpl.renameSync(temporary, path));
   } finally {
-    fsImpl.rmSync(temporary, { force: true });
+    onceReleasedSync(() => fsImpl.rmSync(temporary, { force: true }));
   }
 }

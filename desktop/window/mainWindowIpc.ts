@@ -1,7 +1,7 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FILES, WINDOW } from '#shared';
-import type { AppWindow, ChannelRegistry, Dialogs, FileFilter } from '#shell';
+import { type AppWindow, type ChannelRegistry, type Dialogs, type FileFilter, onceReleased } from '#shell';
 import { serveContract } from '../rules/serveContract';
 import { getWindowFullscreenState } from './mainWindow';
 import type { ShowEndGuard } from './showEndGuard';
@@ -30,7 +30,7 @@ async function canStore(folder: string): Promise<boolean> {
   } catch {
     return false;
   } finally {
-    await rm(path, { force: true }).catch(() => {});
+    await onceReleased(() => rm(path, { force: true })).catch(() => {});
   }
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
+import { onceReleased } from '#shell';
 import { createSerialWorkQueue } from '../../life/serialWorkQueue';
 import { createFailure, readFailureCode } from '../codedFailure';
 import { ACCOUNT_NAME, credentialService } from './credentialOperation';
@@ -136,6 +137,9 @@ export function createDesktopUpdateTrustStore({
   /** The first state was anchored, but its marker could not be written. */
   let isMarkerDue = false;
 
+  /** What stays holds nothing that anybody would read. */
+  const remove = (path: string) => onceReleased(() => rm(path, { force: true })).catch(() => {});
+
   /** A complete file or none, for whoever reads it and after whatever interrupts. */
   async function writeWhole(path: string, text: string) {
     const temporary = `${path}.${randomUUID()}.tmp`;
@@ -143,9 +147,9 @@ export function createDesktopUpdateTrustStore({
       await mkdir(dirname(path), { recursive: true, mode: 0o700 });
       if (!(await lstat(dirname(path))).isDirectory()) throw corrupt();
       await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
-      await rename(temporary, path);
+      await onceReleased(() => rename(temporary, path));
     } catch {
-      await rm(temporary, { force: true }).catch(() => {});
+      await remove(temporary);
       throw unavailable();
     }
   }
@@ -246,7 +250,7 @@ export function createDesktopUpdateTrustStore({
       unavailable,
     );
     if (isFirst) await createMarker();
-    if (hashBefore && hashBefore !== hash) await rm(historyPath(hashBefore), { force: true }).catch(() => {});
+    if (hashBefore && hashBefore !== hash) await remove(historyPath(hashBefore));
     return next;
   }
 

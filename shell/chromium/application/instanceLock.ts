@@ -5,6 +5,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { isAlive } from '../isAlive';
+import { onceReleasedSync } from '../onceReleased';
 
 /** What a launch tells the application that runs already. */
 interface Launch {
@@ -121,7 +122,7 @@ export function acquireInstanceLock(
       // A link appears whole and only where nothing is: two launches can't both succeed.
       linkSync(own, file);
       // The card with the port comes as a file of its own, which then takes this one's place whole.
-      rmSync(own);
+      onceReleasedSync(() => rmSync(own));
       break;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
@@ -129,7 +130,7 @@ export function acquireInstanceLock(
     const seen = readText(file);
     const holder = askHolder(file, launch);
     if (holder.kind !== 'gone') {
-      rmSync(own, { force: true });
+      onceReleasedSync(() => rmSync(own, { force: true }));
       if (holder.kind === 'silent')
         console.error(
           `Tessel is running already and does not answer: end its process ${holder.pid}, then start again.`,
@@ -139,12 +140,12 @@ export function acquireInstanceLock(
     // Its holder died. Another launch may have found that too and be the new holder: then it gets its card back.
     const taken = `${own}.old`;
     try {
-      renameSync(file, taken);
+      onceReleasedSync(() => renameSync(file, taken));
       if (readText(taken) !== seen) linkSync(taken, file);
     } catch {
       // Somebody else was quicker; the next round tells.
     }
-    rmSync(taken, { force: true });
+    onceReleasedSync(() => rmSync(taken, { force: true }));
   }
 
   const welcome = (socket: Socket, other: Launch) => {
@@ -180,12 +181,11 @@ export function acquireInstanceLock(
   server.listen(0, '127.0.0.1', () => {
     if (!server.listening) return;
     writeFileSync(own, card((server.address() as AddressInfo).port), { mode: 0o600 });
-    renameSync(own, file);
+    onceReleasedSync(() => renameSync(own, file));
   });
   server.unref();
   return () => {
     server.close();
-    rmSync(own, { force: true });
-    rmSync(file, { force: true });
+    for (const path of [own, file]) onceReleasedSync(() => rmSync(path, { force: true }));
   };
 }

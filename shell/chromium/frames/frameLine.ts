@@ -3,6 +3,7 @@ import { closeSync, linkSync, openSync, readdirSync, readFileSync, statSync } fr
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebSocket } from 'ws';
+import { onceReleased } from '../onceReleased';
 import { warnOnce } from '../warnOnce';
 import { decodeMessage, encodeMessage } from '../wire';
 import { createFrameFolder, NEW_PICTURE, removePicture, removeWhereClosed } from './frameFolder';
@@ -72,8 +73,8 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     });
     const link = findFile(filesFolder, name);
     if (!link) throw new Error('The page has no place for pictures.');
-    // Windows waits with it until the browser has closed the file, a moment after the page has.
-    await rm(link, { recursive: true, maxRetries: 10, retryDelay: 10 });
+    // The browser closes the file a moment after the page has.
+    await onceReleased(() => rm(link));
     if (socket.readyState !== socket.OPEN) throw new Error(PAGE_GONE);
     linkSync(path, link);
     links.push(link);

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { Dialogs, FileFilter } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
+import { onceReleased } from '../onceReleased';
 
 const extensions = (filters: readonly FileFilter[]) =>
   filters.flatMap((filter) => filter.extensions).filter((extension) => extension !== '*');
@@ -74,7 +75,7 @@ export async function pickSavePath(
   const path = await finished.finally(() => {
     for (const stop of stopListening) stop();
   });
-  if (path !== null) await rm(path, { force: true });
+  if (path !== null) await onceReleased(() => rm(path, { force: true }));
   return path;
 }
 
