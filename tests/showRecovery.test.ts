@@ -1,8 +1,12 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { receiveProgram } from '@tessel/vexan';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { DesktopApi } from '#shared';
+import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { processesOf } from './ownProcesses';
-import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
+import { findWindow, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 
 declare const desktopApi: DesktopApi;
 
@@ -38,18 +42,24 @@ async function seeMovingPicture() {
   await screen.browser.close();
 }
 
-test('whatever of the hall dies, its picture comes back without a click', async () => {
+/** Goes live on the second of two screens. */
+async function fillScreen(env: Readonly<Record<string, string>> = {}) {
   tessel = await openTessel({
-    env: { TESSEL_PLATFORM: 'darwin' },
+    env: { TESSEL_PLATFORM: 'darwin', ...env },
     browserFlags: ['--use-fake-device-for-media-stream', '--screen-info={1100x800}{1280x720}'],
   });
   const { page } = tessel;
-  const liveButton = page.getByTestId('source-live-button');
   await page.getByRole('button', { name: 'Perform', exact: true }).click();
   await page.getByTestId('performer-output-slot').click();
   await page.getByTestId('performer-output-screen-select').selectOption({ index: 1 });
   await page.getByTestId('performer-output-screen-toggle').click();
-  await liveButton.click({ timeout: PATIENCE_MS });
+  await page.getByTestId('source-live-button').click({ timeout: PATIENCE_MS });
+}
+
+test('whatever of the hall dies, its picture comes back without a click', async () => {
+  await fillScreen();
+  const { page } = tessel;
+  const liveButton = page.getByTestId('source-live-button');
   await seeMovingPicture();
 
   for (const [browser, kind] of [
@@ -64,6 +74,16 @@ test('whatever of the hall dies, its picture comes back without a click', async 
     await page.mouse.move(300 + Math.random() * 50, 300);
     return (await liveButton.innerText()) === 'Stop';
   });
+}, 600_000);
+
+test('Edge fills a screen too, although its kiosk windows are private and keep no pictures', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+  onTestFinished(() => removeFolder(folder));
+  const edge = join(folder, 'msedge');
+  const addPrivacy = 'case " $* " in *" --kiosk "*) set -- "$@" --incognito;; esac';
+  writeFileSync(edge, `#!/bin/sh\n${addPrivacy}\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
+  await fillScreen({ TESSEL_BROWSER: edge });
+  await seeMovingPicture();
 }, 600_000);
 
 test('a rehearsal whose stage was given up gets another one at a click', async () => {
