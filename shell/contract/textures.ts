@@ -24,6 +24,9 @@ export interface ImportedTexture {
 /** Lends pictures to pages without copying them to each. */
 export interface SharedTextures {
   importSharedTexture(texture: TextureImport): ImportedTexture;
-  /** Settles when the page has it. The page finds the metadata, plain data, beside the picture. */
+  /**
+   * Settles when the page has it. The page finds the metadata, plain data, beside the picture. Fails with the code
+   * "pictures-refused" where the browser gives the page no room for any.
+   */
   sendSharedTexture(frame: Frame, texture: ImportedTexture, metadata: unknown): Promise<void>;
 }

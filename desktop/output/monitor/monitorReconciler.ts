@@ -1,6 +1,11 @@
 import type { MonitorCapabilityTransport } from '@tessel/vexan';
 import { readErrorMessage } from '#engine';
-import { MONITOR_PROTOCOL_VERSION, type MonitorPhase, OUTPUT_HELPER_COMMANDS } from '#shared';
+import {
+  MONITOR_PICTURES_REFUSED,
+  MONITOR_PROTOCOL_VERSION,
+  type MonitorPhase,
+  OUTPUT_HELPER_COMMANDS,
+} from '#shared';
 import type {
   HeldBacking,
   MonitorGeneration,
@@ -23,7 +28,10 @@ export interface MonitorReconciler<Child> {
   whenIdle(): Promise<void>;
   /** Settles with true once the producer sends nothing more. */
   deactivate(consumer?: MonitorHostState<Child>['consumer']): Promise<boolean>;
-  /** Ends the delivery that this was about, if it is still the current one. Another one follows by itself. */
+  /**
+   * Ends the delivery that this was about, if it is still the current one. Another one follows by itself, unless the
+   * page's browser takes no pictures.
+   */
   fail(intent: MonitorIntent<Child>, failure: unknown): void;
   /** The same for a page that can't show pictures: it comes back with a renderer of its own. */
   endDelivery(intent: MonitorIntent<Child>, failure: unknown): void;
@@ -47,6 +55,8 @@ export interface MonitorReconcilerOptions<Child extends ProducerProcess> {
 
 /** What fails once, as with a page whose connection has broken, may succeed soon after. */
 const RETRY_DELAY_MS = 500;
+/** A browser that takes no pictures again and again never will. */
+const MOST_REFUSALS = 3;
 
 export function createMonitorReconciler<Child extends ProducerProcess>({
   state,
@@ -76,6 +86,9 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
 
   function fail(intent: MonitorIntent<Child>, failure: unknown) {
     if (!state.isCurrent(intent)) return;
+    const consumer = state.consumer!;
+    if ((failure as { code?: unknown } | null)?.code === 'pictures-refused') consumer.refusals += 1;
+    if (consumer.refusals >= MOST_REFUSALS) return endDelivery(intent, MONITOR_PICTURES_REFUSED);
     endDelivery(intent, failure);
     setTimeout(() => {
       if (!state.isCurrent(intent)) return;

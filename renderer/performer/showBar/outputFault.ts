@@ -1,5 +1,6 @@
 import {
   AUTHORITATIVE_RENDER_HOST_RUNTIME_MODE,
+  MONITOR_PICTURES_REFUSED,
   normalizeProgramOutputSelection,
   normalizeStageRuntimeStatus,
   normalizeStatusText,
@@ -44,7 +45,7 @@ function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
 }
 
 /** What is wrong with the output as a whole, wherever the program goes. */
-export type OutputTrouble = 'silent' | 'failed' | DisplayLoss;
+export type OutputTrouble = 'silent' | 'failed' | 'display-refused' | DisplayLoss;
 
 export function findOutputTrouble({
   outputStatus,
@@ -56,6 +57,8 @@ export function findOutputTrouble({
   displayLoss: DisplayLoss | null;
 }): OutputTrouble | null {
   if (outputStatus?.diagnostics?.helperDemand?.answers === false) return 'silent';
+  const displayError = readRecord(readRecord(outputStatus?.directDisplay)?.error);
+  if (displayError?.message === MONITOR_PICTURES_REFUSED) return 'display-refused';
   return outputPhase === 'failed' ? 'failed' : displayLoss;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { OutputDisplayRecord, ProgramOutputDestination } from '#shared';
+import { MONITOR_PICTURES_REFUSED, type OutputDisplayRecord, type ProgramOutputDestination } from '#shared';
 import { createDisplayLossReader } from '../status/displayLoss';
 import { findOutputTrouble } from './outputFault';
 import {
@@ -133,6 +133,8 @@ test('trouble is found wherever the program goes', () => {
     findOutputTrouble({ outputStatus: status as never, outputPhase, displayLoss: 'display-removed' });
   expect(find(to('off'))).toBe('display-removed');
   expect(find(to('display', 4), 'failed')).toBe('failed');
+  const refused = { ...to('display', 4), directDisplay: { error: { message: MONITOR_PICTURES_REFUSED } } };
+  expect(find(refused, 'failed')).toBe('display-refused');
   expect(find({ diagnostics: { helperDemand: { answers: false } } }, 'failed')).toBe('silent');
 });
 

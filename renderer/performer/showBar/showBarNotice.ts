@@ -36,11 +36,15 @@ export function resolveShowBarNotice({
   });
   if (outputTrouble === 'silent')
     return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
+  const chooseOutput = { id: 'choose-output', label: 'Choose output' } as const;
+  if (outputTrouble === 'display-refused') {
+    const message = "This browser can't fill a display: install another, such as Chrome";
+    return say('output:refused', message, chooseOutput);
+  }
   if (outputTrouble === 'display-removed' || outputTrouble === 'operator-window') {
     const isGone = outputTrouble === 'display-removed';
     const what = isGone ? 'The display was disconnected' : 'This window was moved onto the display';
-    const action = { id: 'choose-output', label: 'Choose output' } as const;
-    return say(`output:${outputTrouble}`, `${what}: the audience sees nothing`, action);
+    return say(`output:${outputTrouble}`, `${what}: the audience sees nothing`, chooseOutput);
   }
   if (output.lamp === 'stalled' || output.lamp === 'fault' || outputTrouble === 'failed') {
     const what = output.lamp === 'stalled' ? 'stalled' : 'failed';

@@ -86,6 +86,16 @@ test('a page that goes in the middle leaves nobody waiting', async () => {
   expect(returned).toHaveBeenCalledOnce();
 });
 
+test.each<[string, (name: string) => void]>([
+  ['whose files never reach the disk', (name) => say(['placed', name])],
+  ['that may keep no files', (name) => say(['refused', name, 'Access denied'])],
+])('a page %s is known to take no pictures', async (_, answer) => {
+  const shown = line.show(addPicture('one'), null, () => {});
+  await vi.waitFor(() => expect(told).toHaveLength(1));
+  answer(told[0]![1] as string);
+  await expect(shown).rejects.toMatchObject({ code: 'pictures-refused' });
+});
+
 test('a frame of the page is lent until it is released', async () => {
   const frames: PageFrame[] = [];
   line.receive((frame) => frames.push(frame));

@@ -39,6 +39,9 @@ const PAGE_FRAMES = 4;
 const NAME_BYTES = 32;
 const PAGE_GONE = 'The page is gone.';
 
+const refusal = (reason: string) =>
+  Object.assign(new Error(`The page has no place for pictures: ${reason}`), { code: 'pictures-refused' });
+
 /** The browser names pages' files in its own way: they are known by what is in them. */
 function findFile(folder: string, content: string): string | null {
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
@@ -72,7 +75,8 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       tell(['place', name]);
     });
     const link = findFile(filesFolder, name);
-    if (!link) throw new Error('The page has no place for pictures.');
+    // Those of a private window never reach the disk.
+    if (!link) throw refusal('its files lie elsewhere.');
     // The browser closes the file a moment after the page has.
     await onceReleased(() => rm(link));
     if (socket.readyState !== socket.OPEN) throw new Error(PAGE_GONE);
@@ -114,9 +118,10 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
 
   socket.on('message', (bytes: Buffer) => {
     const message = decodeMessage(bytes) as FromFrameWorker;
-    if (message[0] === 'placed') {
-      placing.get(message[1])?.();
-      placing.delete(message[1]);
+    if (message[0] === 'placed' || message[0] === 'refused') {
+      const [, name, reason] = message;
+      placing.get(name)?.(reason === undefined ? undefined : refusal(reason));
+      placing.delete(name);
     } else if (message[0] === 'frame') {
       const [, name, width, height, note] = message;
       let isOut = true;

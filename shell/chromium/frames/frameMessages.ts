@@ -14,6 +14,8 @@ export type ToFrameWorker =
 
 export type FromFrameWorker =
   | readonly ['placed', name: string]
+  /** The browser keeps no files for this document. */
+  | readonly ['refused', name: string, message: string]
   | readonly ['shown', id: number]
   | readonly ['failed', id: number, message: string]
   /** The document has let go of a picture. */

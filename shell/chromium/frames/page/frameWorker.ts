@@ -50,10 +50,14 @@ async function forget(name: string) {
 }
 
 async function place(name: string) {
-  const file = await access(name, 'readwrite');
-  file.write(new TextEncoder().encode(name), { at: 0 });
-  file.close();
-  tell(['placed', name]);
+  try {
+    const file = await access(name, 'readwrite');
+    file.write(new TextEncoder().encode(name), { at: 0 });
+    file.close();
+    tell(['placed', name]);
+  } catch (error) {
+    tell(['refused', name, (error as Error).message]);
+  }
 }
 
 function swapRedAndBlue(bytes: ArrayBuffer) {
