@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,6 +31,19 @@ test.skipIf(process.platform === 'win32')(
     }
     writeFileSync(profile, '');
     await expect(startBrowser(createBrowser(1), [profile])).rejects.toThrow('(exit code 1)');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a browser that the system does not let start right now is started a moment later',
+  async () => {
+    const path = createBrowser(2);
+    chmodSync(path, 0o600);
+    const starting = startBrowser(path, ['nothing']);
+    setTimeout(chmodSync, 300, path, 0o700);
+    const browser = await starting;
+    browser.kill();
+    await browser.exited;
   },
 );
 

@@ -46,6 +46,9 @@ const PROFILE_TAKEN: readonly unknown[] = [0, 21];
 /** The last one may still be on its way out, and not every system lets others see that. */
 const START_PATIENCE_MS = 5000;
 
+/** What the system says when it has no room for a process right now, or when a virus scanner still reads the program. */
+const MAY_PASS = /\b(?:ENOMEM|EAGAIN|EMFILE|ENFILE|EBUSY|EPERM|EACCES)\b/;
+
 /**
  * Rejects with one sentence when the browser can't be started or ends before it answers, as it does when the signal says
  * that nobody waits for it any more.
@@ -55,6 +58,21 @@ export async function startBrowser(
   args: readonly string[],
   signal?: AbortSignal,
   giveUpAtMs = performance.now() + START_PATIENCE_MS,
+): Promise<BrowserProcess> {
+  try {
+    return await launch(executable, args, giveUpAtMs, signal);
+  } catch (error) {
+    if (!MAY_PASS.test((error as Error).message) || performance.now() >= giveUpAtMs) throw error;
+    await sleep(200);
+    return startBrowser(executable, args, signal, giveUpAtMs);
+  }
+}
+
+async function launch(
+  executable: string,
+  args: readonly string[],
+  giveUpAtMs: number,
+  signal?: AbortSignal,
 ): Promise<BrowserProcess> {
   const bus = (await isSessionBusSilent()) && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
   signal?.throwIfAborted();
