@@ -53,6 +53,8 @@ export function openPlayedShow(random: () => number) {
   function openStage(coordinator: ReturnType<typeof createCoordinatorRuntime>) {
     const sound = createPlayedSound(devices, wait);
     let deliver: (transfer: OutputPortTransfer, ports: readonly MessagePort[]) => void = () => {};
+    let tellStatus = (_status: OutputStatus) => {};
+    const statusLagMs = pickMs(200);
     let line: PlayedLine | null = null;
     let isGone = false;
     const transports = createPortTransportManager({
@@ -77,7 +79,10 @@ export function openPlayedShow(random: () => number) {
         output: {
           createSinkTransport: transports.createSinkTransport,
           takeFrame: () => null,
-          subscribeStatus: () => () => {},
+          subscribeStatus(listener) {
+            tellStatus = listener;
+            return () => {};
+          },
           subscribePresentationDemand(listener) {
             listener(true);
             return () => {};
@@ -110,6 +115,8 @@ export function openPlayedShow(random: () => number) {
       sound,
       stage,
       breakLine: (afterMs: number) => line?.break(afterMs),
+      /** The helper's word reaches a busy page late. */
+      hearStatus: (status: OutputStatus) => void setTimeout(() => !isGone && tellStatus(status), statusLagMs),
       end() {
         isGone = true;
         sound.end();
@@ -122,8 +129,13 @@ export function openPlayedShow(random: () => number) {
   let generations = 0;
   /** The process that holds the coordinator and the stage. */
   function openHelper(tellParent: (message: unknown) => void) {
-    const coordinator = createCoordinatorRuntime({ onDiagnosticsChange: () => publishSoon() });
     let stage: ReturnType<typeof openStage> | null = null;
+    const coordinator = createCoordinatorRuntime({
+      onDiagnosticsChange() {
+        publishSoon();
+        stage?.hearStatus(readStatus());
+      },
+    });
     let source: PlayedLine | null = null;
     let starting: ReturnType<typeof setTimeout> | undefined;
     function endStage() {
@@ -232,6 +244,8 @@ export function openPlayedShow(random: () => number) {
       programOutput,
       supported: true,
       performSupported: true,
+      rendererEligible: true,
+      runtimeAuthorityHost: 'helper-process',
       transport: 'syphon',
       externalHelperSessionRequested: isHelperWanted(),
       authoritativeSessionMode: isHelperWanted() ? 'external-helper' : 'none',

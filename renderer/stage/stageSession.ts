@@ -123,7 +123,6 @@ export function createStageSession({
   let runtimeStatus = normalizeLiveInputRuntimeStatus();
   let renderFailure: string | null = null;
   let sourcePhase = audioSession.getStatus().sourceSession.phase;
-  let rebuiltSessionId: string | null = null;
 
   let requester: RequestFrame | null = null;
   const requestFrame: RequestFrame = (isLate) => requester?.(isLate);
@@ -333,17 +332,17 @@ export function createStageSession({
     postStatus();
   }
 
-  /** The coordinator has lost a session that this page believes in: its line is dead without having closed. */
+  /** The coordinator has lost the session that this page believes in: its line is dead without having closed. */
   function followOutputStatus(status: OutputStatus | null) {
-    const own = readOutputSinkStatuses(status)?.[sink];
+    const told = readOutputSinkStatuses(status)?.[sink];
     const isLost =
       status?.authoritativeSessionMode === 'external-helper' &&
       status.runtimeAuthorityHost === 'helper-process' &&
       status.rendererEligible === true &&
-      own?.connected === false &&
-      own.sinkSessionId !== null;
-    if (isLost && own.sinkSessionId !== rebuiltSessionId) line.open();
-    rebuiltSessionId = isLost ? own.sinkSessionId : null;
+      told?.connected === false &&
+      // It may still speak of the line before this one, or of the page before this one.
+      isOfSession(told);
+    if (isLost) line.open();
   }
 
   const HANDLERS: Readonly<Record<string, (payload: never) => void>> = {
