@@ -68,9 +68,15 @@ test('an update may come only while nothing is shown or changed, and each change
 
 test('going live ends with the answer to the newest request, or with a failure of it', () => {
   const { state } = setUp();
-  const answer = (phase: string, liveInputToggle: number, settled = true, desiredActive = true) =>
+  const answer = (
+    phase: string,
+    liveInputToggle: number,
+    settled = true,
+    desiredActive = true,
+    requestId = liveInputToggle,
+  ) =>
     state.settleSourceLiveTransition({
-      canonicalLive: { phase, settled, desiredActive },
+      canonicalLive: { phase, settled, desiredActive, requestId },
       appliedRequestIds: { liveInputToggle },
     } as never);
   const isGoingLive = () => state.getOrchestrationPhase() === 'transitioning-live';
@@ -85,7 +91,7 @@ test('going live ends with the answer to the newest request, or with a failure o
     answer(phase, id, settled);
     expect(isGoingLive()).toBe(true);
   }
-  answer('error', 7, false);
+  answer('error', 6, true, true, 7);
   expect(isGoingLive()).toBe(false);
 
   state.beginSourceLiveTransition('7');

@@ -129,10 +129,10 @@ export function createOutputLifecycleStateRuntime({
       if (liveTarget === null || !status) return;
       const { canonicalLive, appliedRequestIds } = status;
       const failed = canonicalLive.phase === 'error';
+      // What has failed is never applied.
+      const answeredId = failed ? (canonicalLive.requestId ?? 0) : appliedRequestIds.liveInputToggle;
       const answered =
-        liveTarget === BOOTSTRAP
-          ? canonicalLive.desiredActive === true || failed
-          : appliedRequestIds.liveInputToggle >= liveTarget;
+        liveTarget === BOOTSTRAP ? canonicalLive.desiredActive === true || failed : answeredId >= liveTarget;
       if (!answered || !(canonicalLive.settled || failed)) return;
       liveTarget = null;
       publishSafety();
