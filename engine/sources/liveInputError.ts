@@ -5,6 +5,7 @@ export const LIVE_INPUT_ERROR_CODES = Object.freeze({
   deviceMissing: 'device-missing',
   deviceUnavailable: 'device-unavailable',
   deviceDisconnected: 'device-disconnected',
+  deviceUnresponsive: 'device-unresponsive',
   startFailed: 'start-failed',
   processingFailed: 'processing-failed',
   sourceChanged: 'source-changed',

@@ -83,6 +83,32 @@ test('settings that change while a microphone opens are the ones it runs with', 
   expect(session.getStatus().isLiveInputActive).toBe(true);
 });
 
+test('a microphone that never opens is given up, and its late answer changes nothing', async () => {
+  const { session } = check;
+  let answer = () => {};
+  getUserMedia.mockImplementationOnce(async (constraints) => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    return MediaDevices.prototype.getUserMedia.call(navigator.mediaDevices, constraints);
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const start = session.startLiveInputStream();
+  start.catch(() => {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await expect(start).rejects.toMatchObject({ code: 'device-unresponsive' });
+  expect(session.getStatus().sourceSession).toMatchObject({
+    phase: 'error',
+    terminalReason: 'device-unresponsive',
+  });
+
+  const late = getUserMedia.mock.results[0]!.value;
+  expect(await session.startLiveInputStream('default', 'system')).toBe(true);
+  answer();
+  const [track] = (await late).getAudioTracks();
+  await waitFor(() => track!.readyState === 'ended');
+  expect(session.getStatus()).toMatchObject({ isLiveInputActive: true, liveInputDeviceKind: 'system' });
+});
+
 test.each([
   ['track-ended', async () => (await readTrack()).dispatchEvent(new Event('ended'))],
   [

@@ -3,6 +3,7 @@ import {
   areLiveInputCaptureSettingsEqual,
   buildLiveInputConstraints,
   cloneLiveInputCaptureSettings,
+  createDeferred,
   isDefaultAudioInputDeviceId,
   type LiveInputAnalysisSettings,
   type LiveInputCaptureSettings,
@@ -16,6 +17,7 @@ import {
   normalizeLiveInputSelection,
   resolveLiveInputAnalysisClass,
 } from '#engine';
+import { createCaptureError } from '#shared';
 import { disconnectNode, stopStream } from './audioGraph';
 import type { AudioOutput } from './audioOutput';
 import type { LiveInputInterruptionDiagnostics } from './liveInputDiagnostics';
@@ -26,6 +28,8 @@ import { readTimingClock } from './timingClock';
 
 /** A muted track or a suspended context may recover within this time. */
 const INTERRUPTION_GRACE_MS = 1500;
+/** A driver may hang, and the system's question whether to allow it may never be answered. */
+const OPENING_PATIENCE_MS = 15_000;
 
 type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
 
@@ -171,18 +175,14 @@ export function createDeviceCapture({
     source.report('live-error', { reason: error instanceof Error ? error.message : 'capture-error' });
   }
 
-  async function start(
-    deviceId: string | null = null,
-    givenKind: LiveInputDeviceKind = 'live',
-    deviceLabel: string | null = null,
+  async function open(
+    request: SourceRequest,
+    deviceId: string | null,
+    deviceKind: LiveInputDeviceKind,
+    deviceLabel: string | null,
   ): Promise<boolean> {
-    if (!navigator.mediaDevices?.getUserMedia)
-      throw new Error('Capturing an input device is not supported here');
-    pausePlayback();
-    const request = source.begin('live-starting', 'starting');
     await releaseNative();
     if (!source.isCurrent(request)) return false;
-    const deviceKind = normalizeLiveInputDeviceKind(givenKind);
     const foundId = await findDevice(deviceId, deviceLabel);
     if (!source.isCurrent(request)) return false;
 
@@ -224,6 +224,30 @@ export function createDeviceCapture({
     if (!isLiveSession(request.sessionId) || source.read().phase !== 'active') return false;
     analysis.begin(UNHURRIED_FRAMES);
     return true;
+  }
+
+  async function start(
+    deviceId: string | null = null,
+    deviceKind: LiveInputDeviceKind = 'live',
+    deviceLabel: string | null = null,
+  ): Promise<boolean> {
+    if (!navigator.mediaDevices?.getUserMedia)
+      throw new Error('Capturing an input device is not supported here');
+    pausePlayback();
+    const request = source.begin('live-starting', 'starting');
+    const silence = createDeferred<never>();
+    const timer = setTimeout(() => {
+      if (!source.isCurrent(request)) return;
+      const error = createCaptureError('device-unresponsive');
+      fail(request, error);
+      silence.reject(error);
+    }, OPENING_PATIENCE_MS);
+    try {
+      const opening = open(request, deviceId, normalizeLiveInputDeviceKind(deviceKind), deviceLabel);
+      return await Promise.race([opening, silence.promise]);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   function stop(): void {

@@ -65,6 +65,7 @@ const LIVE_INPUT_ERRORS: {
   'device-disconnected': { message: 'Disconnected', action: RETRY },
   'device-missing': { message: 'Input not found', action: CHOOSE },
   'device-unavailable': { message: 'Input is in use by another app', action: TRY_AGAIN },
+  'device-unresponsive': { message: "The input doesn't answer", action: TRY_AGAIN },
 };
 
 function describeLiveInputError(

@@ -119,6 +119,7 @@ const INPUT_ERRORS: Partial<Record<LiveInputErrorCode, string>> = {
   'device-unavailable': "Couldn't open the input. Another app may be using it",
   'device-missing': 'The input is no longer available',
   'device-disconnected': 'The input disconnected',
+  'device-unresponsive': "The input doesn't answer",
   'processing-failed': 'Audio processing stopped',
 };
 
