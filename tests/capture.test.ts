@@ -132,7 +132,7 @@ test('the whole system is heard without Tessel itself, and a capture that is kil
   // The newest one: the other only lists what plays.
   const utility = spawnSync('pgrep', ['-n', '-P', String(main.pid), '-f', 'audioCaptureUtility']);
   process.kill(Number(utility.stdout), 'SIGKILL');
-  await page.getByText("Couldn't start the input").waitFor({ timeout: PATIENCE_MS });
+  await page.getByText('Audio processing stopped').waitFor({ timeout: PATIENCE_MS });
   await button('Show sources').click();
   await source('High').click();
   await seeTones(600);

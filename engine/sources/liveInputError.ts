@@ -60,7 +60,11 @@ const SIGNS: readonly {
   },
 ];
 
-export function classifyLiveInputError(error: unknown): LiveInputErrorCode {
+/** `otherwise` is what to say of a failure that says nothing of itself: most often, that nothing was heard yet. */
+export function classifyLiveInputError(
+  error: unknown,
+  otherwise: LiveInputErrorCode = 'start-failed',
+): LiveInputErrorCode {
   const failure = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>;
   const own = normalizeLiveInputErrorCode(failure.code);
   if (own !== 'none') return own;
@@ -71,5 +75,5 @@ export function classifyLiveInputError(error: unknown): LiveInputErrorCode {
       names?.includes(failure.name as string) ||
       messages?.some((part) => message.includes(part)),
   );
-  return sign?.code ?? 'start-failed';
+  return sign?.code ?? otherwise;
 }

@@ -1,5 +1,4 @@
-/** A sound service that has crashed is back within a second, a loose plug soon after somebody has noticed. */
-const PAUSES_MS = [200, 800, 2000, 3000, 4000];
+import { RETURN_PAUSES_MS } from '../audio/session/returnPauses';
 
 /** Opens a device again that the show has lost: nobody should have to go live anew because of a loose plug. */
 export function createReturningDevice({
@@ -20,7 +19,7 @@ export function createReturningDevice({
       loss = own;
       onChange();
       let isBack = false;
-      for (const pauseMs of PAUSES_MS) {
+      for (const pauseMs of RETURN_PAUSES_MS) {
         await new Promise((resolve) => setTimeout(resolve, pauseMs));
         if (loss !== own || !isWanted()) break;
         isBack = await open().catch(() => false);

@@ -326,7 +326,7 @@ export function createStageSession({
       !audioSession.getStatus().isLiveInputActive;
     if (!('type' in requestedSelection) && (await device.awaitReturn(isWanted))) return;
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
-    live.fail(classifyLiveInputError({ message }));
+    live.fail(classifyLiveInputError({ message }, 'processing-failed'));
     setError('liveInputToggle', message, requestId);
     requestRender('native-capture-fault');
     postStatus();

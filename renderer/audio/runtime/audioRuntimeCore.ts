@@ -25,10 +25,14 @@ const STANDING_UI_STATES: readonly LiveInputUiState[] = ['starting', 'stopping',
 
 const NO_TRANSPORT: AudioTransportState = { currentTimeSeconds: 0, durationSeconds: 0, canSeek: false };
 
-function readFailure(status: AudioSessionStatus): LiveInputErrorCode | null {
-  const { kind, phase, terminalReason } = status.sourceSession;
+function readFailure(
+  { sourceSession: { kind, phase, terminalReason } }: AudioSessionStatus,
+  { isLiveInputActive, liveInputErrorCode }: AudioRuntimeState,
+): LiveInputErrorCode | null {
   if (kind !== 'live' || phase !== 'error') return null;
-  return classifyLiveInputError({ code: terminalReason, message: terminalReason });
+  const wasHeard = isLiveInputActive || liveInputErrorCode === 'processing-failed';
+  const reason = { code: terminalReason, message: terminalReason };
+  return classifyLiveInputError(reason, wasHeard ? 'processing-failed' : 'start-failed');
 }
 
 /** Holds what the interface is shown, and follows the audio session with it. */
@@ -83,7 +87,7 @@ export function createAudioRuntimeCore({
 
   function refresh(): AudioSessionStatus {
     const status = session.getStatus();
-    const failure = readFailure(status);
+    const failure = readFailure(status, state);
     let uiState = state.liveInputUiState;
     if (failure) uiState = 'error';
     else if (!STANDING_UI_STATES.includes(uiState)) uiState = status.isLiveInputActive ? 'active' : 'idle';

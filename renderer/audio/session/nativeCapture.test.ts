@@ -39,9 +39,14 @@ beforeEach(() => {
     analysis: {
       readConsumer: () => consumer,
       async prepare() {
-        snapshot = native.readSource(source.read);
-        const opening = Promise.resolve(snapshot?.openInput({ signal: new AbortController().signal }));
-        opened = (await opening.catch(() => null)) ?? null;
+        const given = native.readSource(source.read)!;
+        snapshot = given;
+        opened = null;
+        try {
+          opened = await given.openInput({ signal: new AbortController().signal });
+        } catch (error) {
+          given.onFailure!((error as Error).message);
+        }
         return opened !== null;
       },
     },
@@ -103,6 +108,21 @@ test('a machine that is overloaded at the start gets a rest, and then another ch
   expect([await started, ...describeNow()]).toEqual([true, 'active', true, false]);
   await vi.advanceTimersByTimeAsync(2000);
   expect(describeNow()).toEqual(['active', false, true]);
+});
+
+test('a machine that is short of time never loses a source for good', async () => {
+  isThere = true;
+  await native.start(PLAYER);
+  for (let breaks = 0; breaks < 10; breaks++) {
+    fail('loan-deadline');
+    expect(describeNow()).toEqual(['active', true, false]);
+    // It may not even manage to open the source again.
+    provider.openInput.mockRejectedValueOnce(new Error('utility-request-timeout'));
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(describeNow()).toEqual(['active', false, true]);
+  }
+  fail('source-changed');
+  expect(describeNow()).toEqual(['active', true, false]);
 });
 
 test('nothing is waited for after another failure, an end, or without a provider', async () => {

@@ -9,14 +9,16 @@ import {
 import { createCaptureError } from '#shared';
 import type { LevelSource } from './levelMeter';
 import type { AudioSourceSnapshot, PcmAnalysis } from './pcmAnalysis';
+import { RETURN_PAUSES_MS } from './returnPauses';
 import type { SourceRequest, SourceTracker } from './sourceTracker';
 
 /** After these, the source may well come back, and the session waits for it. The last is a line that was cut. */
 const NATIVE_RECONNECT_REASONS = ['source-changed', 'source-unavailable', 'pcm-port-closed'];
 /** An overloaded machine gives samples back too late. After a rest it may keep up, as with input devices. */
 const OVERLOAD_REASONS = ['loan-deadline', 'loan-pool-exhausted'];
-const NATIVE_RECONNECT_LIMIT = 3;
-const NATIVE_RECONNECT_WINDOW_MS = 60_000;
+/** A source that goes away more often within this time is given up. */
+const MOST_LOSSES = 3;
+const BREAKS_WINDOW_MS = 60_000;
 const NATIVE_RECONNECT_POLL_MS = 1000;
 /** A program that is only just starting, or ending, is seen once and gone. */
 const NEEDED_SIGHTINGS = 2;
@@ -83,7 +85,8 @@ export function createNativeCapture({
   let held: NativeRouteWait | null = null;
   let requests = 0;
   let cleanup: Promise<unknown> = Promise.resolve();
-  let reconnectTimes: number[] = [];
+  /** What has cut the sound off within the last minute. */
+  let breaks: { readonly atMs: number; readonly isOverload: boolean }[] = [];
   let restart: Promise<boolean> | null = null;
 
   function clearRequest(): void {
@@ -106,7 +109,7 @@ export function createNativeCapture({
     clearRequest();
   }
 
-  function schedulePoll(wait: NativeRouteWait): void {
+  function schedulePoll(wait: NativeRouteWait, pauseMs = NATIVE_RECONNECT_POLL_MS): void {
     wait.timer = setTimeout(async () => {
       const isThere = await wait.provider.isAvailable!(wait.selection).catch(() => false);
       if (held !== wait) return;
@@ -116,30 +119,33 @@ export function createNativeCapture({
         return;
       }
       wait.sightings = 0;
-      reconnectTimes.push(Date.now());
       start(wait.selection, wait).catch(() => {});
-    }, NATIVE_RECONNECT_POLL_MS);
+    }, pauseMs);
   }
 
   /** Whether the session now waits for the source, in place of ending as an error. */
   function hold(request: NativeInputRequest, reason: string): boolean {
-    const oldest = Date.now() - NATIVE_RECONNECT_WINDOW_MS;
-    reconnectTimes = reconnectTimes.filter((time) => time > oldest);
-    const isOverload = OVERLOAD_REASONS.includes(reason);
+    const atMs = performance.now();
+    breaks = breaks.filter((earlier) => atMs - earlier.atMs < BREAKS_WINDOW_MS);
+    const wasHeard = request.started || request.wait !== null;
+    // What was heard can be heard again: if its helpers don't answer in time now, that is the machine, too.
+    const isOverload = OVERLOAD_REASONS.includes(reason) || (wasHeard && reason.endsWith('-timeout'));
+    const alike = breaks.filter((earlier) => earlier.isOverload === isOverload).length;
     const mayReturn =
-      (isOverload || ((request.started || request.wait) && NATIVE_RECONNECT_REASONS.includes(reason))) &&
-      request.provider.isAvailable &&
-      reconnectTimes.length < NATIVE_RECONNECT_LIMIT;
-    if (!mayReturn) return false;
+      isOverload || (wasHeard && NATIVE_RECONNECT_REASONS.includes(reason) && alike < MOST_LOSSES);
+    if (!mayReturn || !request.provider.isAvailable) return false;
+    breaks.push({ atMs, isOverload });
     const { selection: lost, provider: asked, sourceRequest } = request;
     const wait = request.wait ?? { selection: lost, provider: asked, sightings: 0, timer: undefined };
+    // It was there a moment ago.
+    if (isOverload) wait.sightings = NEEDED_SIGHTINGS - 1;
     // Whoever has just started it sees it waiting, not failed.
     request.start.resolve(isOverload);
     clearRequest();
     held = wait;
     if (source.read().phase === 'active') source.notify();
     else source.report('live-active', { sessionId: sourceRequest.sessionId, capture: lost });
-    schedulePoll(wait);
+    schedulePoll(wait, isOverload ? (RETURN_PAUSES_MS[alike] ?? RETURN_PAUSES_MS.at(-1)) : undefined);
     return true;
   }
 
@@ -189,7 +195,7 @@ export function createNativeCapture({
     if (!wait) {
       pausePlayback();
       clearLiveInput();
-      reconnectTimes = [];
+      breaks = [];
     } else if (held !== wait) return false;
     const sourceRequest = source.begin('live-starting', 'starting');
     selection = wanted;

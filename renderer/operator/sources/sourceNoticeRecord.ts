@@ -66,6 +66,7 @@ const LIVE_INPUT_ERRORS: {
   'device-missing': { message: 'Input not found', action: CHOOSE },
   'device-unavailable': { message: 'Input is in use by another app', action: TRY_AGAIN },
   'device-unresponsive': { message: "The input doesn't answer", action: TRY_AGAIN },
+  'processing-failed': { message: 'Audio processing stopped', action: TRY_AGAIN },
 };
 
 function describeLiveInputError(

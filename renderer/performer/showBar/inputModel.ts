@@ -121,6 +121,7 @@ const INPUT_ERRORS: Partial<Record<LiveInputErrorCode, string>> = {
   'device-disconnected': 'The input disconnected',
   'device-unresponsive': "The input doesn't answer",
   'processing-failed': 'Audio processing stopped',
+  'source-changed': 'The audio source changed or became unavailable',
 };
 
 export function describeInputError(errorCode: LiveInputErrorCode): string {
