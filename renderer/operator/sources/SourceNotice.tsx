@@ -61,7 +61,8 @@ export function SourceNotice<Action extends string>({
   return (
     <div className="source-notices" role="status">
       {children && <div className="source-notice panel">{children}</div>}
-      {notice && !children && <ShownNotice key={notice.id} notice={notice} {...handlers} />}
+      {/* Another name in it is another line, with its own time to be read. */}
+      {notice && !children && <ShownNotice key={notice.message} notice={notice} {...handlers} />}
     </div>
   );
 }

@@ -136,8 +136,7 @@ export function resolveSourceNotice({
     };
   if (unplayableFiles.length > 0)
     return {
-      // Each further name has its own time to be read.
-      id: `unplayable-files:${unplayableFiles.join()}`,
+      id: 'unplayable-files',
       message: `Couldn't play ${unplayableFiles.join(', ')}`,
       action: null,
       timeoutMs: READING_MS,
