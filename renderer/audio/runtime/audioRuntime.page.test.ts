@@ -386,7 +386,8 @@ describe('an application', () => {
 
   test('that quit is found again under its new token, and is never mistaken for another', async () => {
     let applications = [application('1', 'Player'), application('2', 'Radio')];
-    open({ nativeAudioCapture: { list: async () => ({ available: true, applications, reason: null }) } });
+    const nativeAudioCapture = { list: async () => ({ available: true, applications, reason: null }) };
+    open({ nativeAudioCapture });
     const start = vi.spyOn(check.session, 'startLiveInput');
     await now().refreshNativeSources();
     // Capturing an application needs the desktop; the choice itself is remembered.
@@ -401,6 +402,15 @@ describe('an application', () => {
     await now().refreshNativeSources();
     applications = [application('4', 'Player')];
     await choose('3');
+    expect(start).toHaveBeenLastCalledWith(expect.objectContaining({ applicationToken: '4' }));
+
+    // Another run of Tessel offers it at once.
+    stop();
+    open({ nativeAudioCapture });
+    const offered = now().liveInputSelection;
+    expect(offered!.label).toBe('Player');
+    await now().startLiveInput(offered);
+    expect(start).toHaveBeenCalledTimes(3);
     expect(start).toHaveBeenLastCalledWith(expect.objectContaining({ applicationToken: '4' }));
 
     applications = [application('5', 'Player'), application('6', 'Player')];

@@ -20,6 +20,17 @@ interface NativeSourcesRefresh {
   readonly selection: NativeLiveInputSelection | null;
 }
 
+const SYSTEM_AUDIO = { type: 'system', label: 'System audio' } as const;
+/** Stands for the token of a program that was chosen in an earlier run. Whoever starts it looks for it first. */
+const FORMER_TOKEN = 'former-run';
+
+/** What was chosen last, as it can be offered before anybody has looked what runs. */
+function recall(preference: AudioInputPreference | null): NativeLiveInputSelection | null {
+  if (preference?.type === 'system') return SYSTEM_AUDIO;
+  if (preference?.type !== 'application') return null;
+  return { type: 'application', applicationToken: FORMER_TOKEN, label: preference.label };
+}
+
 export function isSameApplication(a: CaptureApplicationIdentity, b: CaptureApplicationIdentity): boolean {
   return a.platform === b.platform && a.executablePath === b.executablePath && a.bundleId === b.bundleId;
 }
@@ -33,15 +44,15 @@ export function createNativeSources({
   readonly nativeAudioCapture: NativeAudioCapture | null | undefined;
 }) {
   let refreshes = 0;
+  if (nativeAudioCapture) core.update({ liveInputSelection: recall(core.read().inputPreference) });
 
   function findRemembered(
     preference: AudioInputPreference | null,
     applications: readonly CaptureApplication[],
   ): NativeLiveInputSelection | null {
     if (preference?.type === 'system') {
-      const selection = { type: 'system', label: 'System audio' } as const;
-      core.update({ liveInputSelection: selection });
-      return selection;
+      core.update({ liveInputSelection: SYSTEM_AUDIO });
+      return SYSTEM_AUDIO;
     }
     if (preference?.type !== 'application') return null;
     const matches = applications.filter(({ identity }) => isSameApplication(identity, preference.identity));
