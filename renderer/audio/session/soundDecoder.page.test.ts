@@ -126,6 +126,35 @@ test('what was prepared is decoded once, and never two at a time', async () => {
   expect(await decoder.read(first!, () => false)).toBeNull();
 });
 
+test.each([
+  [
+    'opened',
+    () =>
+      vi.spyOn(globalThis, 'fetch').mockImplementationOnce(
+        async (_, options) =>
+          new Promise((_resolve, reject) => {
+            options!.signal!.addEventListener('abort', () => reject(options!.signal!.reason));
+          }),
+      ),
+  ],
+  ['measured', () => vi.spyOn(HTMLMediaElement.prototype, 'src', 'set').mockImplementationOnce(() => {})],
+])('a file that hangs while it is %s makes room once nobody wants it', async (_, hang) => {
+  const { decoder } = openDecoder();
+  const [stuck, next] = [1, 2].map((seconds) =>
+    addressOf(createWaveFile(createNoise(48000 * seconds), 48000)),
+  );
+  const hanging = hang();
+  let isWanted = true;
+  const preparing = decoder.prepare(stuck!);
+  const reading = decoder.read(stuck!, () => isWanted);
+  await vi.waitFor(() => expect(hanging).toHaveBeenCalled());
+  isWanted = false;
+  expect((await decoder.read(next!, always))!.buffer!.duration).toBe(2);
+  expect(await reading).toBeNull();
+  await preparing;
+  vi.restoreAllMocks();
+});
+
 test('a file for which there is no room is read while it plays', async () => {
   const readWhole = vi.spyOn(Response.prototype, 'arrayBuffer');
   const wave = addressOf(createWaveFile(createNoise(48000), 48000));

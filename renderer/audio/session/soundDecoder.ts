@@ -5,6 +5,15 @@ type PlayableSound =
   | { readonly buffer: AudioBuffer; readonly element: null }
   | { readonly buffer: null; readonly element: HTMLMediaElement };
 
+/** A file on its way, for as long as somebody wants it. */
+interface Reading {
+  readonly address: string;
+  /** A load that takes what was prepared answers from then on. */
+  isWanted: () => boolean;
+  readonly abort: AbortController;
+  readonly sound: Promise<PlayableSound | null>;
+}
+
 /** As many as a film's sound has: how many it really are is known only once they are decoded. */
 const MOST_CHANNELS = 6;
 /** Decoding holds the sound several times over for a moment. */
@@ -19,13 +28,16 @@ function readMemoryBudgetBytes(): number {
   return Math.min(deviceMemory, USUAL_MEMORY_GIB) * 2 ** 30 * MEMORY_SHARE;
 }
 
-/** Resolves with whether the element could do it. */
+/** Resolves with whether the element could do it; fails once nobody wants to know any more. */
 async function ask(
   element: HTMLMediaElement,
+  signal: AbortSignal,
   outcomes: readonly ('loadedmetadata' | 'ended' | 'durationchange')[],
   request: () => unknown,
 ): Promise<boolean> {
-  return new Promise((resolve) => {
+  signal.throwIfAborted();
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
     for (const outcome of outcomes) element.addEventListener(outcome, () => resolve(true), { once: true });
     element.addEventListener('error', () => resolve(false), { once: true });
     Promise.resolve(request()).catch(() => resolve(false));
@@ -36,10 +48,10 @@ async function ask(
  * How long the file really is. Some don't say it, and some lie. So it is played at its end: there it ends, or it turns
  * out to be longer than it says, and nobody knows by how much.
  */
-async function measureSeconds(element: HTMLMediaElement): Promise<number> {
+async function measureSeconds(element: HTMLMediaElement, signal: AbortSignal): Promise<number> {
   const announced = element.duration;
   element.muted = true;
-  await ask(element, announced < NEVER_SECONDS ? ['ended', 'durationchange'] : ['ended'], () => {
+  await ask(element, signal, announced < NEVER_SECONDS ? ['ended', 'durationchange'] : ['ended'], () => {
     element.currentTime = Math.min(announced, NEVER_SECONDS);
     return element.play();
   });
@@ -49,8 +61,8 @@ async function measureSeconds(element: HTMLMediaElement): Promise<number> {
 }
 
 /** Back to the beginning, also when it could not be read to its end. */
-async function rewind(element: HTMLMediaElement): Promise<void> {
-  if (element.error) await ask(element, ['loadedmetadata'], () => element.load());
+async function rewind(element: HTMLMediaElement, signal: AbortSignal): Promise<void> {
+  if (element.error) await ask(element, signal, ['loadedmetadata'], () => element.load());
   else element.currentTime = 0;
 }
 
@@ -76,48 +88,47 @@ export function createSoundDecoder({
   readonly readLoadedBytes: () => number;
   readonly decode: (bytes: ArrayBuffer) => Promise<AudioBuffer>;
 }) {
-  /** The file that is decoded ahead, until a load takes it or another one is prepared. */
-  interface Preparation {
-    readonly address: string;
-    sound: Promise<PlayableSound | null>;
-    isTaken: boolean;
-  }
   let queue: Promise<unknown> = Promise.resolve();
-  let prepared: Preparation | null = null;
+  /** The file whose turn it is. */
+  let current: Reading | null = null;
+  /** The file that is decoded ahead, until a load takes it or another one is prepared. */
+  let prepared: Reading | null = null;
 
-  async function open(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
-    const response = await fetch(address);
+  async function open(address: string, reading: Reading): Promise<PlayableSound | null> {
+    const { signal } = reading.abort;
+    const response = await fetch(address, { signal });
     if (!response.ok) throw new Error(`Failed to load audio: ${response.status}`);
     const element = new Audio();
     element.preload = 'metadata';
-    const isReadable = await ask(element, ['loadedmetadata'], () => {
+    signal.addEventListener('abort', () => closeElement(element));
+    const isReadable = await ask(element, signal, ['loadedmetadata'], () => {
       element.src = address;
     });
-    if (!isReadable) return isWanted() ? openConverted(await response.blob(), isWanted) : null;
+    if (!isReadable) return reading.isWanted() ? openConverted(await response.blob(), reading) : null;
 
     // Looked at before it is read: a page can't hold a mix of some gigabytes.
-    const seconds = await measureSeconds(element);
+    const seconds = await measureSeconds(element, signal);
     const decodedBytes = seconds * readSampleRate() * MOST_CHANNELS * Float32Array.BYTES_PER_ELEMENT;
     const neededBytes = Number(response.headers.get('content-length')) + decodedBytes;
     if (readLoadedBytes() + neededBytes > readMemoryBudgetBytes()) {
       await response.body?.cancel();
-      await rewind(element);
+      await rewind(element, signal);
       return { buffer: null, element };
     }
     closeElement(element);
-    if (!isWanted()) return null;
+    if (!reading.isWanted()) return null;
     const bytes = await response.arrayBuffer();
-    return isWanted() ? { buffer: await decode(bytes), element: null } : null;
+    return reading.isWanted() ? { buffer: await decode(bytes), element: null } : null;
   }
 
   /** Opens a file of the one kind that people have and the platform doesn't read. */
-  async function openConverted(file: Blob, isWanted: () => boolean): Promise<PlayableSound | null> {
+  async function openConverted(file: Blob, reading: Reading): Promise<PlayableSound | null> {
     const wave = await convertAiffToWave(file);
     if (!wave) throw new Error('Unable to decode audio data');
     const address = URL.createObjectURL(wave);
     let sound: PlayableSound | null = null;
     try {
-      sound = await open(address, isWanted);
+      sound = await open(address, reading);
       return sound;
     } finally {
       if (sound?.element) ownAddresses.register(sound.element, address);
@@ -125,11 +136,29 @@ export function createSoundDecoder({
     }
   }
 
-  function enqueue(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
-    const sound = queue.then(() => (isWanted() ? open(address, isWanted) : null));
+  function enqueue(address: string, isWanted: () => boolean): Reading {
+    // What nobody wants any more may lie on a network drive that never answers.
+    if (current?.isWanted() === false) current.abort.abort();
+    const reading: Reading = {
+      address,
+      isWanted,
+      abort: new AbortController(),
+      sound: queue.then(async () => {
+        if (!reading.isWanted()) return null;
+        current = reading;
+        try {
+          return await open(address, reading);
+        } catch (error) {
+          if (reading.abort.signal.aborted) return null;
+          throw error;
+        } finally {
+          current = null;
+        }
+      }),
+    };
     const done = () => {}; // It keeps no sound from being given back.
-    queue = sound.then(done, done);
-    return sound;
+    queue = reading.sound.then(done, done);
+    return reading;
   }
 
   return {
@@ -138,16 +167,16 @@ export function createSoundDecoder({
       // Whatever else was prepared doesn't come next any more.
       const next = prepared;
       prepared = null;
-      if (next?.address !== address) return enqueue(address, isWanted);
-      next.isTaken = true;
+      if (next?.address !== address) return enqueue(address, isWanted).sound;
+      next.isWanted = isWanted;
       return next.sound;
     },
     /** Decodes the file that comes next, in place of any other one that was prepared. Fails as `read` would. */
     async prepare(address: string): Promise<void> {
       if (prepared?.address !== address) {
-        const next: Preparation = { address, sound: Promise.resolve(null), isTaken: false };
+        prepared = null;
+        const next = enqueue(address, () => prepared === next);
         prepared = next;
-        next.sound = enqueue(address, () => next.isTaken || prepared === next);
       }
       await prepared.sound;
     },
