@@ -54,6 +54,7 @@ test('a blocker that the system has ended is started again, but not with every s
   powerSaveBlocker.started.clear();
   runtime.syncOutputPhase('live');
   expect(powerSaveBlocker.started.size).toBe(0);
+  vi.setSystemTime(0);
   vi.advanceTimersByTime(HOLD_AGAIN_AFTER_MS);
   runtime.syncOutputPhase('live');
   expect(powerSaveBlocker.started.size).toBe(1);

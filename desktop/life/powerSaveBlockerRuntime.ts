@@ -36,8 +36,8 @@ export function createPowerSaveBlockerRuntime({
   }
 
   function start() {
-    if (isStarted() || Date.now() - startedAtMs < HOLD_AGAIN_AFTER_MS) return;
-    startedAtMs = Date.now();
+    if (isStarted() || performance.now() - startedAtMs < HOLD_AGAIN_AFTER_MS) return;
+    startedAtMs = performance.now();
     blockerId = powerSaveBlocker.start(blockerType);
   }
 

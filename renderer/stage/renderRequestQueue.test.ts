@@ -45,8 +45,9 @@ test('live controls that come during a frame are for the next one, and neither t
   expect(queue.getPendingRequest()?.renderRequestReason).toBe('authoritative-live-controls');
 });
 
-test('a frame that never comes is asked for again by the rhythm', () => {
+test('a frame that never comes is asked for again by the rhythm, whatever becomes of the time of day', () => {
   queue.requestStageRender('authoritative-render-loop');
+  vi.setSystemTime(0);
   const tick = () => {
     vi.advanceTimersByTime(16);
     queue.requestStageRender('authoritative-render-loop');

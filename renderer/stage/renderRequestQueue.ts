@@ -58,10 +58,11 @@ export type RequestFrame = (isLate?: boolean) => void;
 export function createStageRenderRequestQueue({ requestRender }: { requestRender: RequestFrame }) {
   let pending: StageRenderRequest | null = null;
   let followup: StageRenderRequest | null = null;
+  /** Not as a time of day, which somebody may set back. */
   let askedAtMs = 0;
 
-  function render(nowMs: number, isLate = false) {
-    askedAtMs = nowMs;
+  function render(isLate = false) {
+    askedAtMs = performance.now();
     requestRender(isLate);
   }
 
@@ -80,7 +81,8 @@ export function createStageRenderRequestQueue({ requestRender }: { requestRender
       if (!waitsForNext) pending = merge(pending, reason, nowMs);
       if (wasPending && PRIORITIES[reason] > 0) followup = merge(followup, reason, nowMs);
       const isPatient = waitsForNext || reason === 'authoritative-render-loop';
-      if (!wasPending || !isPatient || nowMs - askedAtMs >= RECEIPT_PATIENCE_MS) render(nowMs);
+      const isLost = performance.now() - askedAtMs >= RECEIPT_PATIENCE_MS;
+      if (!wasPending || !isPatient || isLost) render();
       return pending!;
     },
     /** A frame is finished: answers whose it was, and asks for the next one if somebody waits for it. */
@@ -96,7 +98,7 @@ export function createStageRenderRequestQueue({ requestRender }: { requestRender
       };
       pending = followup;
       followup = null;
-      if (pending) render(nowMs, true);
+      if (pending) render(true);
       return { renderMetadata, triggeredFollowup: pending !== null };
     },
   };

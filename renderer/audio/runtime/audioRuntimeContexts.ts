@@ -187,7 +187,7 @@ export interface AudioRuntime {
 
   /** In a show: the stage can't take a live input yet. */
   readonly liveInputPreparing?: boolean;
-  /** In a show: since when it has been on air, in milliseconds since the epoch. */
+  /** In a show: since when it has been on air, in milliseconds of the page's own clock. */
   readonly liveInputOnAirSince?: number | null;
 }
 

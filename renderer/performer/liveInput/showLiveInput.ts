@@ -52,8 +52,11 @@ export function resolveOnAirKey(show: AuthoritativePerformerAudio, audio: AudioR
   return audio.isLiveInputActive ? `local:${audio.sourceSession?.sessionId ?? 0}` : null;
 }
 
-/** Says since when what is on air has been; a run that seemed gone for a moment began when it first came. */
-export function rememberOnAirSince(now = Date.now) {
+/**
+ * Says since when what is on air has been, on the page's own clock, which no time of day changes; a run that seemed gone
+ * for a moment began when it first came.
+ */
+export function rememberOnAirSince(now = () => performance.now()) {
   let run: { readonly key: string; readonly since: number } | null = null;
   return (key: string | null): number | null => {
     if (key === null) return null;

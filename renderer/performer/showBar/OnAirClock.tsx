@@ -8,9 +8,9 @@ function formatOnAirClock(elapsedMs: number): string {
 
 /** How long the show has been on air. Screen readers read it when asked, not every second. */
 export function OnAirClock({ startedAt }: { readonly startedAt: number }) {
-  const [now, setNow] = useState(Date.now);
+  const [now, setNow] = useState(() => performance.now());
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const timer = setInterval(() => setNow(performance.now()), 1000);
     return () => clearInterval(timer);
   }, []);
   return (
