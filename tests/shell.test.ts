@@ -99,6 +99,29 @@ test('failures keep their message and code, functions their identity, and calls 
   });
 });
 
+test('a page keeps what listens to its bridge, and lets go of what has stopped', async () => {
+  const { page } = program;
+  const views = await page.evaluateHandle(() => {
+    /** As in every interface: what listens shares a scope with what ends it, and so everything in it. */
+    const mount = () => {
+      const view = { heard: 0 };
+      const unsubscribe = testBridge.subscribe(() => void (view.heard += 1));
+      return { view: new WeakRef(view), unmount: () => unsubscribe() };
+    };
+    const mounted = Array.from({ length: 6 }, mount);
+    for (const { unmount } of mounted.slice(3)) unmount();
+    return mounted.map(({ view }) => view);
+  });
+  const devTools = await page.context().newCDPSession(page);
+  await until('only three are left', async () => {
+    await devTools.send('HeapProfiler.collectGarbage');
+    return (await views.evaluate((all) => all.filter((view) => view.deref()).length)) === 3;
+  });
+  await page.evaluate(() => testBridge.tell());
+  const heard = await views.evaluate((all) => all.map((view) => view.deref()?.heard ?? null));
+  expect(heard).toEqual([1, 1, 1, null, null, null]);
+});
+
 test('the main process runs functions in the page, whose values are never taken for code', async () => {
   const result = await program.page.evaluate(async () => {
     const value = { text: '`+1`\'"); throw 1; ("\u2028', list: [1.5, null] };

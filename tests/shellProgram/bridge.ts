@@ -2,6 +2,7 @@ import { page } from '#shell/page';
 
 const kept = new Set<unknown>();
 const greetings: unknown[] = [];
+const listeners = new Set<() => void>();
 page.subscribe('greeting', (greeting) => void greetings.push(greeting));
 
 /** What the test's page may do. */
@@ -13,6 +14,11 @@ const testBridge = {
   callBack: (listener: (value: unknown) => unknown, value: unknown) => listener(value),
   /** What the main process has said of itself. */
   greetings: () => greetings,
+  subscribe(listener: () => void) {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  },
+  tell: () => listeners.forEach((listener) => void listener()),
   wasSeenBefore: (listener: unknown) => kept.has(listener) || !kept.add(listener),
   giveWhatCanNotCross: async (): Promise<unknown> => Symbol('here only'),
   reject: () => Promise.reject(Object.assign(new Error('Refused.'), { code: 'refused' })),

@@ -8,7 +8,7 @@ import { createDocumentLink } from './documentLink';
 import { guardFrozenPage } from './frozenPage';
 import { guardKeyboard } from './keyboard';
 import { guardLeaving } from './leaving';
-import { createMembrane } from './membrane';
+import { borrow } from './membrane';
 import { createMenuBar } from './menuBar';
 import { showMessageBox } from './messageBox';
 import { createPortRelay } from './portRelay';
@@ -106,9 +106,8 @@ if (window === window.top) {
     'shell-page-world',
     (event) => {
       event.stopImmediatePropagation();
-      const meetingPoint = (event as MessageEvent).ports[0]!;
-      const parts: PageWorldParts = { exposed, openWindow };
-      createMembrane({ meetingPoint, side: 'bridge', receive: () => {} }).deliver(parts);
+      const receive = borrow((event as FocusEvent).relatedTarget!);
+      receive({ exposed, openWindow } satisfies PageWorldParts);
     },
     { once: true },
   );

@@ -1,7 +1,7 @@
 // Runs among the page's own scripts, before all of them, and gives them what the bridge exposes.
 import { keepFramesComing } from './hiddenFrames';
 import type { PageWorldParts } from './isolatedWorld';
-import { createMembrane } from './membrane';
+import { lend } from './membrane';
 
 function freeze(value: unknown): unknown {
   if (typeof value === 'object' && value !== null && !ArrayBuffer.isView(value)) {
@@ -23,8 +23,5 @@ function receive(parts: unknown) {
 
 if (window === window.top) {
   keepFramesComing();
-  // A port serves as meeting point only because it is an object that an event can carry into the other world.
-  const { port1: meetingPoint } = new MessageChannel();
-  createMembrane({ meetingPoint, side: 'page', receive });
-  window.dispatchEvent(new MessageEvent('shell-page-world', { ports: [meetingPoint] }));
+  window.dispatchEvent(new FocusEvent('shell-page-world', { relatedTarget: lend(receive) }));
 }
