@@ -41,6 +41,7 @@ const FILE_LIST = '.files';
 function createHeader(digest, [major, minor]) {
   const text = `#!/bin/sh
 APPIMAGE=$(readlink -f "$0") && export APPIMAGE
+export NODE_ENV=production
 command -v node >/dev/null || { echo "Tessel needs Node ${major}.${minor} or newer: install it, then start again." >&2; exit 1; }
 node --version | awk -F '[v.]' '{ exit !($2 > ${major} || $2 == ${major} && $3 >= ${minor}) }' ||
   { echo "Tessel needs Node ${major}.${minor} or newer, and this is $(node --version): install a newer one." >&2; exit 1; }

@@ -45,10 +45,13 @@ describe.skipIf(process.platform !== 'linux')('a packed Tessel', () => {
     return file;
   }
 
-  /** Starts it with a Node that only prints what it is to run. */
+  /** Starts it with a Node that only prints what it is to run, and nothing outside production. */
   function start(file: string, nodeVersion = 'v22.0.0') {
     const node = join(folder, 'node');
-    writeFileSync(node, `#!/bin/sh\n[ "$1" = --version ] && echo ${nodeVersion} || cat "$1"\n`);
+    writeFileSync(
+      node,
+      `#!/bin/sh\n[ "$1" = --version ] && exec echo ${nodeVersion}\n[ "$NODE_ENV" = production ] && cat "$1"\n`,
+    );
     chmodSync(node, 0o755);
     const env = { PATH: `${folder}:${process.env.PATH}`, XDG_CACHE_HOME: join(folder, 'cache') };
     const { stdout, stderr } = spawnSync(file, { env, encoding: 'utf8' });
