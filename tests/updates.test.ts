@@ -220,6 +220,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     install(oldPackage);
     const whole = served;
     const { page } = await start();
+    // A check that is under way has already read what nobody had touched yet.
+    await reaches(page, 'ready-to-install');
     for (const [part, error] of [
       ['/pages/', 'update-check-failed'],
       ['/latest-linux.yml', 'update-download-failed'],
