@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { processesOf } from './ownProcesses';
-import { openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
@@ -252,4 +252,21 @@ test('where there are no shows, nobody is offered one', async () => {
   tessel = await openTessel();
   await tessel.page.getByTestId('source-pill').waitFor();
   expect(await mode('Perform').count()).toBe(0);
+});
+
+test('an interface that has been left stays in memory no longer', async () => {
+  tessel = await openTessel({ env: { TESSEL_PLATFORM: 'darwin' } });
+  const { page } = tessel;
+  const canvases = await page.evaluateHandle(() => [] as WeakRef<Element>[]);
+  for (let turn = 0; turn < 10; turn++) {
+    await clickAwake(mode(turn % 2 ? 'Listen' : 'Perform'));
+    // In Listen, the picture's renderer has begun its work.
+    await page.locator(turn % 2 ? 'canvas[data-engine]' : 'canvas:not([data-engine])').waitFor();
+    await canvases.evaluate((all) => all.push(new WeakRef(document.querySelector('canvas')!)));
+  }
+  const devTools = await page.context().newCDPSession(page);
+  await until('at most the last few are left', async () => {
+    await devTools.send('HeapProfiler.collectGarbage');
+    return (await canvases.evaluate((all) => all.filter((canvas) => canvas.deref()).length)) <= 3;
+  });
 });

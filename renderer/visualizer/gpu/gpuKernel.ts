@@ -97,6 +97,7 @@ function createComputedTable({ length, planes, generations = 1 }: KernelTableOpt
           kernel.count = count;
         },
         async compile(renderer) {
+          if (isDisposed) return;
           await renderer.compileComputeAsync(kernel);
           // The first run brings the tables to the GPU.
           if (!isDisposed) run(renderer);

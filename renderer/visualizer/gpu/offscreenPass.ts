@@ -69,7 +69,7 @@ export function createOffscreenPass(
   return {
     draw,
     async compile(renderer, target) {
-      await queuePassCompilation(renderer, { scene, camera, target });
+      await queuePassCompilation(renderer, { scene, camera, target, isWanted: () => !isDisposed });
       // Drivers finish a shader when it first draws, which can take longer than a frame.
       if (!isDisposed) draw(renderer, target);
     },

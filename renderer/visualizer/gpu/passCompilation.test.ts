@@ -42,6 +42,17 @@ test('compilations of one renderer never overlap, and a failure reaches only its
   expect(renderer.getRenderTarget()).toBeNull();
 });
 
+test('a pass that has gone before its turn is left out', async () => {
+  const { renderer, compilations } = createRenderer();
+  let isWanted = true;
+  const first = queuePassCompilation(renderer, { scene, camera });
+  const second = queuePassCompilation(renderer, { scene, camera, isWanted: () => isWanted });
+  isWanted = false;
+  compilations[0]!.end();
+  await Promise.all([first, second]);
+  expect(compilations).toHaveLength(1);
+});
+
 test('a frame drawn during a compilation lands where it would have without', async () => {
   const { renderer, compilations } = createRenderer();
   const [shown, compiled] = [new RenderTarget(), new RenderTarget()];

@@ -9,6 +9,8 @@ interface RenderPass {
   /** The canvas when absent. */
   readonly target?: RenderTarget | null;
   readonly mrt?: MRTNode | null;
+  /** Asked when its turn comes: what has gone meanwhile may lack what its shaders are built from. */
+  readonly isWanted?: () => boolean;
 }
 
 /** As much of a renderer as compiling needs. */
@@ -39,6 +41,7 @@ function bind(renderer: CompilingRenderer, target: RenderTarget | null, mrt: MRT
 }
 
 async function compileRenderPass(renderer: CompilingRenderer, pass: RenderPass) {
+  if (pass.isWanted?.() === false) return;
   const active: ActiveCompilation = {
     previousTarget: renderer.getRenderTarget(),
     previousMrt: renderer.getMRT?.() ?? null,

@@ -197,7 +197,14 @@ async function compile(
     const object = new Mesh(volumeMesh.geometry, material);
     object.frustumCulled = false;
     object.onBeforeRender = volumeMesh.onBeforeRender;
-    return queuePassCompilation(renderer, { scene, camera, object, target: outputTarget, mrt: outputMrt });
+    return queuePassCompilation(renderer, {
+      scene,
+      camera,
+      object,
+      target: outputTarget,
+      mrt: outputMrt,
+      isWanted: () => !state.disposed,
+    });
   };
   await state.fieldSource.buildTables();
   if (state.disposed) return;
