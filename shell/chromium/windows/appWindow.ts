@@ -195,7 +195,9 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     await put({ windowState: 'normal' });
     await put({ left: x, top: y });
     await put({ windowState: 'fullscreen' });
-    while (!(await isThere())) await sleep(100);
+    // The screen may have moved on meanwhile: then the window never comes to this place.
+    const signal = AbortSignal.timeout(MOVE_PATIENCE_MS);
+    while (!(await isThere())) await sleep(100, undefined, { signal });
   }
 
   const window: AppWindow = {
