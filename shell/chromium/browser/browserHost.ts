@@ -56,6 +56,7 @@ export interface BrowserHost {
   hurry(): void;
   /** Ends everything at once, however frozen it is; each page's `closed` follows. */
   kill(): void;
+  executable(): string;
   profileFolder(): string;
   /** The browser's own control line; null while none runs. */
   devTools(): DevToolsSession | null;
@@ -367,6 +368,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   return {
+    executable: options.executable,
     profileFolder: options.profileFolder,
     devTools: () => live?.browser.devTools ?? null,
     pid: () => live?.browser.pid ?? null,
