@@ -12,18 +12,15 @@ const FIRST_FRAME = `new Promise((resolve) => {
   wait(100);
 })`;
 
-/**
- * Whether a browser can draw its first page. With a broken driver it may try without end, while its pages run as ever and
- * are never asked for a frame. One of which nothing can be learnt gives no cause for doubt.
- */
-export async function canDraw(session: DevToolsSession, frameId: string): Promise<boolean> {
+const PATIENCE_MS = 30_000;
+
+async function askForFrame(session: DevToolsSession, frameId: string): Promise<boolean> {
   for (let attempt = 0; attempt < 10; attempt += 1) {
     try {
       // In a world of its own, where the page can't have replaced what is asked.
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
       const question = { contextId, expression: FIRST_FRAME, awaitPromise: true, returnByValue: true };
-      const asked = session.send('Runtime.evaluate', question);
-      return (await inTime(asked, 30_000, 'The page hangs.')).result.value;
+      return (await session.send('Runtime.evaluate', question)).result.value;
     } catch {
       // Its first document may just be taking the place of the empty one.
       await sleep(100);
@@ -31,3 +28,10 @@ export async function canDraw(session: DevToolsSession, frameId: string): Promis
   }
   return true;
 }
+
+/**
+ * Whether a browser can draw its first page. With a broken driver it may try without end, while its pages run as ever and
+ * are never asked for a frame. One of which nothing can be learnt, as of a page that hangs, gives no cause for doubt.
+ */
+export const canDraw = (session: DevToolsSession, frameId: string): Promise<boolean> =>
+  inTime(askForFrame(session, frameId), PATIENCE_MS, 'The page hangs.').catch(() => true);
