@@ -9,6 +9,21 @@ import { ensureNode } from './ensureNode.mjs';
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
+/**
+ * The first file or folder that belongs to somebody else, who may not even let it be read.
+ * @param {string} path
+ * @param {number} uid
+ * @returns {string | undefined}
+ */
+function findForeign(path, uid) {
+  const stats = lstatSync(path);
+  if (stats.uid !== uid) return path;
+  for (const name of stats.isDirectory() ? readdirSync(path) : []) {
+    const foreign = findForeign(join(path, name), uid);
+    if (foreign) return foreign;
+  }
+}
+
 /** Ends the program with one sentence that says what to do. */
 export function fail(sentence) {
   console.error(sentence);
@@ -22,8 +37,7 @@ export function fail(sentence) {
  */
 export function failToWrite(sentence) {
   const uid = process.getuid?.();
-  const paths = uid ? [ROOT, ...readdirSync(ROOT, { recursive: true }).map((name) => join(ROOT, name))] : [];
-  const foreign = paths.find((path) => lstatSync(path).uid !== uid);
+  const foreign = uid && findForeign(ROOT, uid);
   if (!foreign) return fail(sentence);
   const owner = spawnSync('id', ['-nu', `${lstatSync(foreign).uid}`], { encoding: 'utf8' }).stdout.trim();
   fail(
