@@ -325,12 +325,12 @@ export function createParentOutputRuntime({
     },
     async dispose() {
       disposing = true;
+      topology.dispose();
       clearTimeout(withdrawal);
       publishUpdateWorkSafe();
       stopHearingSafety();
       const [ended] = await Promise.allSettled([proxy.dispose(), pipeline.dispose()]);
       await structureExport.dispose();
-      topology.dispose();
       if (ended.status === 'rejected') throw ended.reason;
     },
   };
