@@ -342,8 +342,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
   return {
     /** Answers at once, without waiting for the window. What has failed is tried anew. */
     async syncConfig(directDisplay: unknown) {
-      const { phase, target } = session;
-      if (!applyConfig(directDisplay) && phase === 'failed') begin(target);
+      if (!applyConfig(directDisplay) && session.phase === 'failed') begin(session.target);
       return getStatus();
     },
     /** Ends a display that the next configuration no longer wants, before that one is applied. */
