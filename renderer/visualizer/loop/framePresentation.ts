@@ -63,7 +63,7 @@ export function presentFrame(
   const { props, producer, presentations, repetition } = context;
   const { instrument, diagnostics, clock, startedAtMs, presentation } = frame;
 
-  repetition.end();
+  const giveOut = repetition.begin();
   if (props.presentationEnabled === false && !frame.isAskedFor && presentations.isShown(presentation)) {
     presentations.skip();
     produceEmptyFrame(context);
@@ -123,7 +123,7 @@ export function presentFrame(
   });
   production.then((isReported) => {
     if (!taken) return;
-    if (isReported && !hasLostGpu(props.gl)) repetition.give(taken);
+    if (isReported && !hasLostGpu(props.gl)) giveOut(taken);
     else taken.drop();
   });
 }

@@ -10,19 +10,32 @@ export interface TakenFrame {
  * receives it must not take it for lost.
  */
 export function createFrameRepetition() {
+  let newest: object | null = null;
   let given: TakenFrame | null = null;
   let finishedAtMs = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function end() {
+    clearTimeout(timer);
+    newest = given = null;
+  }
 
   return {
     /** Whether the picture that was drawn last is out. */
     get isPossible() {
       return given !== null;
     },
-    give(frame: TakenFrame) {
-      frame.give();
-      given = frame;
-      finishedAtMs = performance.now();
+    /** Another picture is drawn. Answers how it is given out, which may be after a still newer one was begun. */
+    begin() {
+      end();
+      const own = {};
+      newest = own;
+      return (frame: TakenFrame) => {
+        frame.give();
+        if (newest !== own) return;
+        given = frame;
+        finishedAtMs = performance.now();
+      };
     },
     /** Finishes it once more when the period since the last time is over. */
     repeat(periodMs: number, finish: () => void) {
@@ -36,10 +49,6 @@ export function createFrameRepetition() {
         finishedAtMs + periodMs - performance.now(),
       );
     },
-    /** Another picture takes its place. */
-    end() {
-      clearTimeout(timer);
-      given = null;
-    },
+    end,
   };
 }

@@ -236,6 +236,39 @@ describe('a canvas that only calls when asked', () => {
     expect(await follow(2)).toEqual({ drawn: 1, given: [0, 0] });
   });
 
+  test('never passes an earlier picture off as the one that the GPU still draws', async () => {
+    const drawn: { isFinished: boolean }[] = [];
+    let isFast = true;
+    const gl = {
+      getExtension: () => null,
+      getParameter: () => 'GPU',
+      isContextLost: () => false,
+      fenceSync: () => drawn[drawn.push({ isFinished: isFast }) - 1],
+      getSyncParameter: (frame: { isFinished: boolean }) => frame.isFinished,
+      deleteSync() {},
+      flush() {},
+      SIGNALED: true,
+    };
+    const takeFrame = () => ({ give() {}, drop() {} });
+    const { frames, receipts, camera, sound } = createSurface({ takeFrame }, { gl });
+    const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
+    sound.isPlaying = true;
+    sound.latest = heard(1);
+    await frames(8, onDemand);
+    await settled();
+    isFast = false;
+    receipts.length = 0;
+    for (const x of [1, 2]) {
+      camera.position.x = x;
+      await frames(1, onDemand);
+    }
+    drawn.at(-2)!.isFinished = true;
+    await settled();
+    await frames(1, onDemand);
+    await settled();
+    expect(receipts.map(({ renderedCameraPosition }) => renderedCameraPosition!.x)).toEqual([1]);
+  });
+
   test('is asked again when a finished frame could not be handed over', async () => {
     const surface = createSurface({ outputCompositorFrameTransfer: true, onOutputCompositorFrame: () => {} });
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
