@@ -97,14 +97,15 @@ export function createNativePaintStateRuntime({
   let cycle: 'none' | 'open' | 'completed' = 'none';
   const rates = new Map<EventFields['rate'], EventRate>();
 
-  function countEvent({ count, rate, lastAt }: EventFields, now: number) {
+  function countEvent({ count, rate, lastAt }: EventFields, at: number) {
     const events = rates.get(rate) ?? createEventRate();
-    const nowMs = performance.now();
     rates.set(rate, events);
-    events.note(nowMs);
-    sink[rate] = events.read(nowMs);
+    // Unlike the wall clock, this one never goes back.
+    const elapsedMs = performance.now();
+    events.note(elapsedMs);
+    sink[rate] = events.read(elapsedMs);
     sink[count] += 1;
-    sink[lastAt] = now;
+    sink[lastAt] = at;
   }
 
   function setPendingRequestedPaintContext(context: RequestedPaintContext | null) {
