@@ -55,7 +55,7 @@ export interface MonitorReconcilerOptions<Child extends ProducerProcess> {
 
 /** What fails once, as with a page whose connection has broken, may succeed soon after. */
 const RETRY_DELAY_MS = 500;
-/** A browser that takes no pictures again and again never will. */
+/** A browser that has refused so many one after the other refuses them all. */
 const MOST_REFUSALS = 3;
 
 export function createMonitorReconciler<Child extends ProducerProcess>({
