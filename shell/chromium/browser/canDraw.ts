@@ -12,7 +12,8 @@ const FIRST_FRAME = `new Promise((resolve) => {
   wait(100);
 })`;
 
-const PATIENCE_MS = 30_000;
+/** On a crowded machine those ten seconds take longer. */
+const PATIENCE_MS = 60_000;
 
 async function askForFrame(session: DevToolsSession, frameId: string): Promise<boolean> {
   for (let attempt = 0; attempt < 10; attempt += 1) {
