@@ -10,6 +10,7 @@ export interface TakenFrame {
  * receives it must not take it for lost.
  */
 export function createFrameRepetition() {
+  /** Stands for the picture that was drawn last. */
   let newest: object | null = null;
   let given: TakenFrame | null = null;
   let finishedAtMs = 0;
