@@ -284,13 +284,19 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     }
   }
 
+  /**
+   * Whether it can be in doubt that a browser draws. Every Mac has a GPU that does, and gives its pages no frames while
+   * its displays sleep.
+   */
+  const mayFailToDraw = () => hasGpu() && process.platform !== 'darwin';
+
   /** A browser that never draws its first window is started anew before anybody hears of that window. */
   async function openFirst(request: PageRequest): Promise<BrowserPage> {
     const start = new AbortController();
     starting = start;
     try {
       const page = await startWith(request, start.signal);
-      if (!hasGpu() || (await canDraw(page.session, page.targetId)) || !live) return page;
+      if (!mayFailToDraw() || (await canDraw(page.session, page.targetId)) || !live) return page;
       console.log('The browser can not draw with the GPU of this machine: it starts anew without.');
       giveUpGpu();
       live.isReplaced = true;

@@ -37,7 +37,8 @@ export function createHoldScreens(platform: PlatformName, env: NodeJS.ProcessEnv
     const holder = spawn(program, args, { env, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
     holder.on('error', (error) => end(error.message));
     holder.on('exit', (code, signal) => end(`${program} has ended with ${signal ?? code}`));
-    holder.stdin.on('error', () => {
+    // It is missing where the system had no room for it.
+    holder.stdin?.on('error', () => {
       // It has ended, which is told of above.
     });
     return () => {
