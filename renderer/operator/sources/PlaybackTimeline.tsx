@@ -85,7 +85,10 @@ function Timeline({ compact, ...actions }: PlaybackTimelineProps) {
   };
   return (
     <span className="playback-timeline" data-compact={compact || undefined}>
-      {!compact && <span ref={elapsedRef}>0:00</span>}
+      {/* Written to while it is hidden, too: a paused song says where it is only once. */}
+      <span hidden={compact} ref={elapsedRef}>
+        0:00
+      </span>
       <input
         aria-label="Playback position"
         className="source-slider"

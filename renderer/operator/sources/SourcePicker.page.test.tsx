@@ -44,7 +44,8 @@ async function openDock(loadDemo = async () => waveFile('demo.wav'), capture?: N
   await getAudioSession().dispose();
   const element = await mount(dock(loadDemo, { chromeHidden: false, setChromeHold }, capture));
   actEnvironment(false);
-  const hideChrome = () => remount(element, dock(loadDemo, { chromeHidden: true, setChromeHold }));
+  const hideChrome = (chromeHidden = true) =>
+    remount(element, dock(loadDemo, { chromeHidden, setChromeHold }));
   return { setChromeHold, hideChrome };
 }
 
@@ -127,6 +128,13 @@ test('dropped files play, and keys and pointer find their way through them', asy
   // Out of sight, and still there for a screen reader.
   await expect.element(button('Pause')).toBeInTheDocument();
   expect(button('Pause').element().checkVisibility()).toBe(true);
+  // The line grows under the pointer that presses it, and the song goes on from there.
+  await timeline().click();
+  await expect.poll(seconds).toBeGreaterThan(11);
+  await button('Pause').click();
+  await expect.element(button('Play')).toBeInTheDocument();
+  await hideChrome(false);
+  await expect.element(page.getByText(/^0:(09|1\d)$/)).toBeVisible();
 });
 
 test('the dock stays small from one song to the next', async () => {
