@@ -83,6 +83,10 @@ test('dropped files play, and keys and pointer find their way through them', asy
   const { setChromeHold, hideChrome } = await openDock();
   drag('drop', [new File([], 'film.mp4', { type: 'video/mp4' })]);
   await expect.element(page.getByRole('status')).toHaveTextContent('Drop the songs themselves.');
+  await button('Choose a source').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('status')).toBeEmptyDOMElement();
   const files = [waveFile('a.wav'), new File(['b'], 'notes.txt', { type: 'text/plain' }), waveFile('b.wav')];
   drag('dragenter', files);
   await expect.element(page.getByText('Drop to play 2 files')).toBeVisible();

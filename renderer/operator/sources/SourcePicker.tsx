@@ -114,7 +114,16 @@ export function SourcePicker() {
     fileInputRef.current?.click();
   }, []);
 
+  function dismissNotice(id: string): void {
+    if (id === 'undo') runtime.dismissSourceUndo();
+    else if (id === 'no-songs') setDroppedNoSongs(false);
+    else if (id === 'absent-program') runtime.dismissAbsentProgram();
+    else runtime.dismissUnplayableFiles();
+  }
+
   function toggleSheet(): void {
+    // What was only to be read isn't news again when the sheet closes.
+    if (notice?.timeoutMs && !notice.action) dismissNotice(notice.id);
     setVolumeOpen(false);
     setView(isSheetOpen ? null : 'sources');
     if (areSourcesKnown) return;
@@ -253,12 +262,7 @@ export function SourcePicker() {
         <SourceNotice
           notice={notice}
           onAction={(action) => noticeActions[action]()}
-          onTimeout={(id) => {
-            if (id === 'undo') runtime.dismissSourceUndo();
-            else if (id === 'no-songs') setDroppedNoSongs(false);
-            else if (id === 'absent-program') runtime.dismissAbsentProgram();
-            else runtime.dismissUnplayableFiles();
-          }}
+          onTimeout={dismissNotice}
         />
         <SourcePill
           collapsed={chromeHidden && isCollapsible}
