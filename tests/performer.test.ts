@@ -128,8 +128,12 @@ async function leadShow(platform: string, sink: string) {
 
   await setBackground('#2040c0');
   await seeBackground();
-  for (const width of [800, 1000]) {
+  for (const width of [360, 800, 1000]) {
     await page.setViewportSize({ width, height: 600 });
+    await until(`a window ${width} pixels wide has room for the whole bar`, async () => {
+      const lastButton = await page.getByRole('button', { name: /^Control I\/O/ }).boundingBox();
+      return lastButton!.x + lastButton!.width < width;
+    });
     await until(
       `the preview is drawn ${width} pixels wide`,
       async () => Math.abs((await page.evaluate(() => document.querySelector('canvas')!.width)) - width) < 3,
