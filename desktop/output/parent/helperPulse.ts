@@ -5,7 +5,7 @@ const SILENT_TICKS = 3;
 const LOST_TICKS = 15;
 
 interface HelperPulseOptions {
-  /** There is a helper, and it has reported. */
+  /** There is a helper, or one that starts and should soon report. */
   isExpected(): boolean;
   /** Has the helper say anything at all: an output that does nothing says nothing by itself. */
   ask(): void;

@@ -17,7 +17,12 @@ const STEADY_LIFE_MS = 10_000;
 const LONGEST_RECOVERY_DELAY_MS = 30_000;
 
 /** Ends that somebody asked for. */
-const EXPECTED_CANCELLATIONS = new Set([NO_LONGER_NEEDED, PROXY_DISPOSED, 'Output helper proxy disposed.']);
+const EXPECTED_CANCELLATIONS = new Set([
+  NO_LONGER_NEEDED,
+  PROXY_DISPOSED,
+  'Output helper proxy disposed.',
+  'Output helper session is restarting.',
+]);
 
 /** What came of a restart; it never throws. */
 export interface HelperRestart {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -58,7 +58,10 @@ function createSource() {
   return { page, given, heard, say: (message: unknown) => given.at(-1)?.port.postMessage(message) };
 }
 
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 describe.each(['darwin', 'win32'])('on %s', (platform) => {
   test('a show starts a helper with its settings, and the end of the show ends it', async () => {
@@ -231,5 +234,32 @@ test('a helper that can not be started says why, and starts as soon as it can', 
   await until(({ diagnostics }) => diagnostics?.helperDemand?.phase === 'running');
   expect(await readHeard()).toContainEqual(
     expect.objectContaining({ payload: expect.objectContaining({ customTargetFps: 30 }) }),
+  );
+});
+
+test('a helper that hangs while it starts is replaced like one that hangs later', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const folder = mkdtempSync(join(tmpdir(), 'tessel-helper-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const hangs = join(folder, 'hangs');
+  const { proxy, debug, until, readHeard } = start('darwin', {
+    env: { ...process.env, STAND_IN_HANGS: hangs },
+  });
+  proxy.openSourceConnection(createSource().page);
+  await proxy.configureOutput(SHOW);
+  writeFileSync(hangs, '');
+  debug('die').catch(() => {});
+  await vi.waitFor(() => expect(existsSync(hangs)).toBe(false), 30_000);
+  const changed = proxy.configureOutput({ customTargetFps: 24 });
+
+  vi.advanceTimersByTime(15_000);
+  await until(
+    ({ diagnostics }) =>
+      diagnostics?.helperDemand?.phase === 'running' && diagnostics.helperDemand.generation === 3,
+  );
+  await changed;
+  expect(await readHeard()).toContainEqual(
+    expect.objectContaining({ payload: expect.objectContaining({ customTargetFps: 24 }) }),
   );
 });

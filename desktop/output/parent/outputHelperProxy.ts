@@ -190,7 +190,7 @@ export function createOutputHelperProxy({
     }) ?? null;
 
   const pulse = createHelperPulse({
-    isExpected: () => !disposal && lifecycle.canSend(),
+    isExpected: () => !disposal && (lifecycle.canSend() || lifecycle.getStartPromise() !== null),
     ask: () => void requests.invokeHelper(OUTPUT_HELPER_COMMANDS.getStatus).catch(() => {}),
     onChange: () => void status.emitStatus(),
     onLost: () => void supervisor.restart(),

@@ -1,11 +1,20 @@
 // A helper with nothing in it: it speaks the protocol over either kind of line, accepts what it is told, and does as
-// tests bid it through debug commands. `STAND_IN_VERSION` makes it speak another version.
+// tests bid it through debug commands. `STAND_IN_VERSION` makes it speak another version. The file that `STAND_IN_HANGS`
+// names is taken away by the one helper that never says anything.
+import { rmSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
 const PREFIX = '@@tessel-output-helper@@';
 const version = Number(process.env.STAND_IN_VERSION ?? 2);
 const heard = [];
 let safetyRevision = 0;
+
+try {
+  rmSync(process.env.STAND_IN_HANGS ?? '');
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+} catch {
+  // This one may speak.
+}
 
 const say = (message) =>
   process.send ? process.send(message) : process.stdout.write(`${PREFIX}${JSON.stringify(message)}\n`);
