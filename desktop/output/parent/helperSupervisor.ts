@@ -173,8 +173,9 @@ export function createHelperSupervisor({
       recovery = undefined;
       if (!isRecoveryDue() || childProcess.getChild()) return;
       lifecycle.scheduleRecovery();
-      publishStatus();
       detach(ensureChild({ isRecovery: true }));
+      // With a new one on its way, the last one's failure is no longer news.
+      publishStatus();
     }, delayMs);
   }
 

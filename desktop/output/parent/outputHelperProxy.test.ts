@@ -243,7 +243,7 @@ test('a helper that hangs while it starts is replaced like one that hangs later'
   const folder = mkdtempSync(join(tmpdir(), 'tessel-helper-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const hangs = join(folder, 'hangs');
-  const { proxy, debug, until, readHeard } = start('darwin', {
+  const { proxy, debug, until, readHeard, statuses } = start('darwin', {
     env: { ...process.env, STAND_IN_HANGS: hangs },
   });
   proxy.openSourceConnection(createSource().page);
@@ -251,6 +251,7 @@ test('a helper that hangs while it starts is replaced like one that hangs later'
   writeFileSync(hangs, '');
   debug('die').catch(() => {});
   await vi.waitFor(() => expect(existsSync(hangs)).toBe(false), 30_000);
+  expect(statuses.at(-1)).toMatchObject({ helperRunning: true, error: null });
   const changed = proxy.configureOutput({ customTargetFps: 24 });
 
   vi.advanceTimersByTime(15_000);
