@@ -22,6 +22,7 @@ import {
   STRUCTURE_EXPORT_SAMPLE_RESPONSE_MESSAGE_TYPE,
 } from '#shared';
 import type { Page, Shell } from '#shell';
+import { createPulse } from '../../life/pulse';
 import type { CreateProgramMonitor, HelperAudioCapture } from './collaborators';
 import { createHelperChildProcessRuntime } from './helperChildProcess';
 import { createHelperControlRuntime } from './helperControl';
@@ -29,7 +30,6 @@ import { createHelperDebugCommands } from './helperDebugCommands';
 import { buildOutputHelperLaunchArgs } from './helperLaunchArgs';
 import { createHelperLifecycleRuntime } from './helperLifecycle';
 import { createOutputHelperDevLogFilter } from './helperLogFilter';
-import { createHelperPulse } from './helperPulse';
 import { createHelperRequests } from './helperRequests';
 import { reseedHelperState } from './helperReseed';
 import { createHelperStatusRuntime } from './helperStatus';
@@ -189,7 +189,7 @@ export function createOutputHelperProxy({
       },
     }) ?? null;
 
-  const pulse = createHelperPulse({
+  const pulse = createPulse({
     isExpected: () => !disposal && (lifecycle.canSend() || lifecycle.getStartPromise() !== null),
     ask: () => void requests.invokeHelper(OUTPUT_HELPER_COMMANDS.getStatus).catch(() => {}),
     onChange: () => void status.emitStatus(),

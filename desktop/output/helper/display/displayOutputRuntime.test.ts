@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DISPLAY_OUTPUT_CHANNELS, type MonitorState } from '#shared';
 import type { AppWindow, ChannelRegistry, PageMessageEvent } from '#shell';
 import type { ProgramMonitorHostOptions } from '../../monitor/programMonitorHost';
@@ -11,6 +11,7 @@ import {
 interface Opened {
   readonly window: AppWindow;
   readonly close: ReturnType<typeof vi.fn<() => void>>;
+  isFrozen: boolean;
   /** The page has loaded, or hasn't. */
   load(error?: Error): void;
   emit(event: 'closed' | 'process-gone'): void;
@@ -43,7 +44,13 @@ function createWindow(): AppWindow {
   const mainFrame = { url: 'display' };
   const close = vi.fn<() => void>();
   const window = {
-    page: { mainFrame, on, isDestroyed: () => false, send() {} },
+    page: {
+      mainFrame,
+      on,
+      isDestroyed: () => false,
+      send() {},
+      run: () => new Promise<void>((resolve) => made.isFrozen || resolve()),
+    },
     on,
     close,
     isDestroyed: () => false,
@@ -56,11 +63,19 @@ function createWindow(): AppWindow {
         load = (error) => (error ? reject(error) : resolve());
       }),
   } as unknown as AppWindow;
-  opened.push({ window, close, load: (error) => load(error), emit: (event) => listeners.get(event)?.() });
+  const made: Opened = {
+    window,
+    close,
+    isFrozen: false,
+    load: (error) => load(error),
+    emit: (event) => listeners.get(event)?.(),
+  };
+  opened.push(made);
   return window;
 }
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   screens = new Map([
     [1, screen(1)],
     [2, screen(2)],
@@ -107,6 +122,11 @@ beforeEach(() => {
       } as never;
     },
   });
+});
+
+afterEach(() => {
+  display.dispose();
+  vi.useRealTimers();
 });
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -206,6 +226,20 @@ test.each<[string, string, (window: Opened) => void]>([
   expect(display.getStatus()).toMatchObject({ phase: 'unavailable', error: { message }, failureCount: 1 });
   expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 4 });
   expect(opened).toHaveLength(4);
+});
+
+test('a window whose page has frozen is replaced, too', async () => {
+  await choose(1);
+  opened[0]!.load();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(opened).toHaveLength(1);
+  opened[0]!.isFrozen = true;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([opened.length, opened[0]!.close.mock.calls.length, display.getStatus().error]).toEqual([
+    2,
+    1,
+    null,
+  ]);
 });
 
 test('a screen on which no window can be opened says so', async () => {

@@ -18,6 +18,7 @@ import {
   SCREEN_PAGE,
 } from '#shared';
 import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
+import { createPulse } from '../../../life/pulse';
 import { pushTo, serveContract } from '../../../rules/serveContract';
 import type { ProducerCommand } from '../../monitor/monitorReconciler';
 import {
@@ -232,6 +233,19 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     if (!isThere && moved === session && moved.target === target) begin(target);
   }
 
+  /** One that has frozen would show its last picture for ever. */
+  const pagePulse = createPulse({
+    isExpected: () => session.phase === 'ready',
+    ask: () =>
+      void session.window?.page
+        .run(() => true)
+        .then(
+          () => pagePulse.noteWord(),
+          () => {},
+        ),
+    onLost: () => replaceLost(session, 'Display page does not answer.'),
+  });
+
   const stopWatchingDisplays = options.subscribeDisplays(() => {
     if (disposed || !config.enabled) return;
     const made = applyConfig(config);
@@ -375,6 +389,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       if (disposed) return;
       disposed = true;
       stopWatchingDisplays();
+      pagePulse.dispose();
       replaceSession(sessionOf('disposed'));
       host.dispose();
     },

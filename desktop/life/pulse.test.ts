@@ -1,14 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createHelperPulse } from './helperPulse';
+import { createPulse } from './pulse';
 
 afterEach(() => void vi.useRealTimers());
 
-test('a helper that stands still is told of after three seconds, and replaced when it stays so', () => {
+test('who stands still is told of after three seconds, and given up when it stays so', () => {
   vi.useFakeTimers();
   const told: string[] = [];
   let isExpected = true;
   let answers = true;
-  const pulse = createHelperPulse({
+  const pulse = createPulse({
     isExpected: () => isExpected,
     ask: () => answers && pulse.noteWord(),
     onChange: () => told.push(pulse.isSilent() ? 'silent' : 'speaks'),

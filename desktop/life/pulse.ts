@@ -1,32 +1,32 @@
 const TICK_MS = 1000;
-/** From here on the operator is told. */
+/** From here on it counts as silent. */
 const SILENT_TICKS = 3;
 /** From here on nobody waits for it any more. */
 const LOST_TICKS = 15;
 
-interface HelperPulseOptions {
-  /** There is a helper, or one that starts and should soon report. */
+interface PulseOptions {
+  /** There is somebody who should speak. */
   isExpected(): boolean;
-  /** Has the helper say anything at all: an output that does nothing says nothing by itself. */
+  /** Has it say anything at all: who does nothing says nothing by itself. */
   ask(): void;
   /** It has fallen silent, or speaks again. */
-  onChange(): void;
+  onChange?(): void;
   /** It stays silent, and no request could end it. */
   onLost(): void;
 }
 
 /**
- * Notices a helper that has stopped without having ended. It counts ticks instead of time: whoever stood still himself
- * has missed nothing.
+ * Notices a process or a page that has stopped without having ended. It counts ticks instead of time: whoever stood
+ * still himself has missed nothing.
  */
-export function createHelperPulse({ isExpected, ask, onChange, onLost }: HelperPulseOptions) {
+export function createPulse({ isExpected, ask, onChange, onLost }: PulseOptions) {
   let silentTicks = 0;
   const isSilent = () => silentTicks >= SILENT_TICKS;
 
   const timer = setInterval(() => {
     silentTicks = isExpected() ? silentTicks + 1 : 0;
     if (silentTicks === 1) ask();
-    if (silentTicks === SILENT_TICKS) onChange();
+    if (silentTicks === SILENT_TICKS) onChange?.();
     if (silentTicks === LOST_TICKS) onLost();
   }, TICK_MS);
   timer.unref();
@@ -36,7 +36,7 @@ export function createHelperPulse({ isExpected, ask, onChange, onLost }: HelperP
     noteWord() {
       const wasSilent = isSilent();
       silentTicks = 0;
-      if (wasSilent) onChange();
+      if (wasSilent) onChange?.();
     },
     dispose: () => clearInterval(timer),
   };
