@@ -157,6 +157,23 @@ test('a show goes from its first configuration to a live program, past a stage t
   expect(stages.filter((window) => !window.isDestroyed())).toEqual([]);
 });
 
+test('a stage whose line breaks for good is replaced', async () => {
+  const { controller, stages, configure, bringUpStage, phases, receipt } = setUp();
+  await configure(authoritative);
+  await until(() => expect(receipt()).toMatchObject({ state: 'applied' }));
+  const stage = await bringUpStage({ desiredActive: false });
+  await until(() => expect(phases().at(-1)).toBe('ready'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldClearNativeTimers: true });
+  onTestFinished(() => void vi.useRealTimers());
+  stage.hangUp();
+  await until(async () => {
+    await vi.advanceTimersByTimeAsync(500);
+    expect(stage.isDestroyed() && stages.length > 1).toBe(true);
+  });
+  vi.useRealTimers();
+  await controller.dispose();
+});
+
 test.each<[string, object]>([
   [
     'the operator stops it',

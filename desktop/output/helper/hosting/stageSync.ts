@@ -125,6 +125,8 @@ export function createStageSync({
       native.requestNativeOutputRepaint('bootstrap ack');
       native.rearmNativeOutputWatchdogs('bootstrap ack');
     }
+    // A page whose line has broken opens another one, unless it has frozen: then nobody else would notice.
+    if (bootstrapped && !sink.bootstrapped) native.rearmNativeOutputWatchdogs('lost line');
     // From now on frames are owed, and a stage that freezes before its next one would have nobody watching it.
     const isStageLive = stage.authoritativeStatus?.canonicalLive.phase === 'live';
     if (isStageLive && !wasStageLive) native.scheduleSteadyStatePublishWatchdog('stage live');

@@ -9,6 +9,8 @@ export interface PlayedStage extends OffscreenWindow {
   readonly size: { readonly width: number; readonly height: number };
   readonly heard: Message[];
   say(type: string, payload?: object): void;
+  /** Its line breaks, and it opens no other. */
+  hangUp(): void;
   /** A frame is drawn, reported, and painted. */
   showFrame(frameSequence: number): void;
   /** The stage has answered a request to go live. */
@@ -85,6 +87,7 @@ export function createPlayedStage(
     },
     isDestroyed: () => isDestroyed,
     say,
+    hangUp: () => port!.close(),
     showFrame(frameSequence: number) {
       say('stage-rendered', { frameSequence });
       // A frame leaves the page after its report.
