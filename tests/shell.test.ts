@@ -239,9 +239,11 @@ test('a second window has a bridge of its own, and comes back after a crash', as
   devTools.send('Page.crash').catch(() => {});
   await until('the crash is heard', () => program.output().includes('{"type":"renderer","reason":"crashed"'));
   await until('something else stands there', () => program.output().split('hello from 400').length === 3);
+  (await context.newCDPSession(second)).send('Page.crash').catch(() => {});
+  await until('that comes back, too', () => program.output().split('hello from 400').length === 4);
   // Until the window has the keyboard, nobody hears it.
   const pressing = setInterval(() => display.xdotool('key', 'Return'), 500);
-  await until('the page is back', () => program.output().split('hello from 400').length === 4);
+  await until('the page is back', () => program.output().split('hello from 400').length === 5);
   clearInterval(pressing);
   expect(await page.evaluate(() => testBridge.values.width)).toBe(640);
 });

@@ -51,6 +51,8 @@ export interface LivePageOptions {
   readonly unlinked: () => void;
 }
 
+const CRASH_PAUSE_MS = 1000;
+
 export function createLivePage(options: LivePageOptions): LivePage {
   const { addresses, scripts, bridge } = options;
   const { events, emit } = createEvents<PageEvents>();
@@ -174,18 +176,23 @@ export function createLivePage(options: LivePageOptions): LivePage {
     load: (address) => load(addresses.toServed(address)),
     processGone(details) {
       const address = addresses.toServed(frames.main.url);
-      if (address.startsWith(CRASHED_PAGE)) return;
+      const hadFocus = hasFocus;
+      const offerReload = (crash: string) =>
+        load(crash)
+          // Its button hears keys only once the window has been given to it anew.
+          .then(() => (hadFocus ? session?.send('Page.bringToFront') : undefined))
+          .catch(() => {});
+      if (address.startsWith(CRASHED_PAGE)) {
+        // What stands in for a page may die as well, and perhaps again.
+        setTimeout(offerReload, CRASH_PAUSE_MS, address);
+        return;
+      }
       crashedAddress = address;
       arrivals.fail(new Error('The page has crashed.'));
       crashNote = '';
-      const hadFocus = hasFocus;
       emit('process-gone', details);
       // Somebody may have loaded it anew already; else people can, when they are ready.
-      if (crashedAddress === null) return;
-      load(describeCrash(address, crashNote))
-        // Its button hears keys only once the window has been given to it anew.
-        .then(() => (hadFocus ? session?.send('Page.bringToFront') : undefined))
-        .catch(() => {});
+      if (crashedAddress !== null) offerReload(describeCrash(address, crashNote));
     },
     destroy() {
       if (destroyed) return;
