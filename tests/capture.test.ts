@@ -168,9 +168,17 @@ test('in a show the stage hears the same, and after the end of its helper only w
   await playOwnTone(stage.page, 900);
   await seeTones(400, 600);
 
-  const helper = spawnSync('pgrep', ['-P', String(tessel.process.pid), '-f', 'tessel-output-helper']);
-  process.kill(Number(helper.stdout), 'SIGKILL');
-  await seeLiveButton('Go live');
+  const loseHelper = async () => {
+    const helper = spawnSync('pgrep', ['-P', String(tessel.process.pid), '-f', 'tessel-output-helper']);
+    process.kill(Number(helper.stdout), 'SIGKILL');
+    await page.getByText('Audio processing stopped').waitFor({ timeout: PATIENCE_MS });
+    await seeLiveButton('Retry');
+  };
+  await loseHelper();
+  await live.click({ timeout: PATIENCE_MS });
+  await seeTones(400, 600);
+  await loseHelper();
   await choose(sheet.getByText('Low', { exact: true }));
   await seeTones(400);
+  await loseHelper();
 }, 300_000);

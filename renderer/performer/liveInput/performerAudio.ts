@@ -130,13 +130,19 @@ function resolveAuthoritativeUiRuntimeStatus({
   livePhase,
   authoritativeStageStatus = null,
   requestedLiveInputSelection = null,
+  isLiveInputCutOff,
 }: {
   livePhase: CanonicalLivePhase;
   authoritativeStageStatus?: MaybeStatus;
   requestedLiveInputSelection?: RequestedLiveSelection | null;
+  isLiveInputCutOff: boolean;
 }): LiveInputRuntimeStatus {
   const live = authoritativeStageStatus?.canonicalLive;
-  const status = normalizeLiveInputRuntimeStatus(live?.uiRuntimeStatus);
+  const status = normalizeLiveInputRuntimeStatus({
+    ...live?.uiRuntimeStatus,
+    // The stage that is there now knows nothing of it.
+    ...(isLiveInputCutOff && livePhase === 'idle' && { errorCode: 'processing-failed' }),
+  });
   const selection = findShownSelection(livePhase, live, requestedLiveInputSelection);
   const shown =
     selection && 'type' in selection
@@ -170,6 +176,8 @@ export interface PerformerAudioInput extends LiveInputActions {
   readonly authoritativeSessionHealth: AuthoritativeSessionHealth | null;
   readonly authoritativeStageStatus: MaybeStatus;
   readonly requestedLiveInputSelection: RequestedLiveSelection | null;
+  /** The show went off air with the stage that heard another program. */
+  readonly isLiveInputCutOff: boolean;
   readonly pendingLiveInputToggleRequest: PendingLiveToggle | null;
   readonly liveInputPermissionState: MicPermissionState | null;
   readonly liveInputAuthorityAvailable: boolean;
@@ -181,6 +189,7 @@ export function buildAuthoritativePerformerAudio({
   authoritativeSessionHealth,
   authoritativeStageStatus,
   requestedLiveInputSelection: requested,
+  isLiveInputCutOff,
   pendingLiveInputToggleRequest: toggle,
   liveInputPermissionState,
   liveInputAuthorityAvailable,
@@ -230,6 +239,7 @@ export function buildAuthoritativePerformerAudio({
       livePhase,
       authoritativeStageStatus: status,
       requestedLiveInputSelection: requested,
+      isLiveInputCutOff,
     }),
     liveInputSelection: isNative(selection)
       ? (normalizeLiveInputSelection(selection) as NativeLiveInputSelection)

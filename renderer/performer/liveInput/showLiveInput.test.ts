@@ -29,6 +29,7 @@ function createStage(canonicalLive: object = {}, input: Partial<PerformerAudioIn
       canonicalLive,
     }),
     requestedLiveInputSelection: microphone,
+    isLiveInputCutOff: false,
     pendingLiveInputToggleRequest: null,
     liveInputPermissionState: 'granted',
     liveInputAuthorityAvailable: true,

@@ -49,6 +49,7 @@ export function createLiveShow({
   const wishAnew = (fields: Partial<LiveWish>): LiveWish => ({
     ...readView().wish,
     requestId: null,
+    isCutOff: false,
     ...fields,
   });
 
@@ -129,7 +130,8 @@ export function createLiveShow({
       const isOther = describeSource(source) !== describeSource(wish.source);
       // Another program's sound is only ever captured by a start. On air nobody can choose one.
       const isStart = isOther && 'type' in source && stageStatus?.canonicalLive?.phase !== 'live';
-      change({ wish: { ...wish, source, ...(isStart && { requestId: null }) } });
+      const isCutOff = wish.isCutOff && !isOther;
+      change({ wish: { ...wish, source, isCutOff, ...(isStart && { requestId: null }) } });
     },
     settle() {
       const { isLeading, wish, stageStatus, liveInputHandoffPending, outputTransitionPending } = readView();
@@ -143,8 +145,11 @@ export function createLiveShow({
         isOutputMoving: outputTransitionPending,
       });
       if (step === 'live-input:start' || step === 'live-input:stop') toggle();
-      else if (step === 'take-back') change({ wish: wishAnew({ isLive: false }) });
-      else if (step === 'release') void release();
+      else if (step === 'take-back') {
+        // Of a start that has failed, the stage itself tells.
+        const isCutOff = stageStatus?.canonicalLive?.phase !== 'error';
+        change({ wish: wishAnew({ isLive: false, isCutOff }) });
+      } else if (step === 'release') void release();
       else if (step) tune(step);
     },
   };
