@@ -2,12 +2,14 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   rmSync,
   symlinkSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
@@ -43,3 +45,19 @@ test.skipIf(process.platform === 'win32')(
     removeWhereClosed(documents);
   },
 );
+
+test("a profile's pages keep their files among the pictures, at every start anew", async () => {
+  const { pageFilesFolder, shareFrameFolder } = await startAnew();
+  const profile = mkdtempSync(join(tmpdir(), 'tessel-profile-'));
+  const files = pageFilesFolder(profile);
+  // Where an older version, or nobody, has shared them yet.
+  mkdirSync(join(files, '000'), { recursive: true });
+  for (let start = 0; start < 3; start += 1) {
+    const end = shareFrameFolder(profile);
+    expect(readdirSync(files)).toEqual([]);
+    writeFileSync(join(files, 'picture'), '');
+    end();
+    expect(existsSync(files)).toBe(false);
+  }
+  rmSync(profile, { recursive: true });
+});
