@@ -1,13 +1,17 @@
 import type { MRTNode, RenderTarget, Texture, UniformNode } from 'three/webgpu';
 import type { OutputMode } from '#shared';
+import type { CheckpointAovMode } from './checkpointAovs';
 
 /** Draws one surface's picture, from the scene to the canvas, with one call a frame. */
 export type PostPipeline = {
   /**
-   * Draws a frame into the renderer's output: the canvas, or the output target that is set. Without a size, it is as
-   * large as the renderer's drawing buffer.
+   * Draws a frame into a target of that size, or else into the renderer's output: the canvas, or the output target that
+   * is set. Without a size, it is as large as the renderer's drawing buffer.
    */
-  readonly render: (size?: { readonly width: number; readonly height: number }) => void;
+  readonly render: (
+    size?: { readonly width: number; readonly height: number },
+    target?: RenderTarget | null,
+  ) => void;
   readonly dispose: () => void;
 };
 
@@ -60,6 +64,7 @@ export type PostNodes = {
   /** The morphological anti-aliasing in use, or null. */
   smaaNode: PostStage | null;
   readonly carrierTruthEnabled: boolean;
+  readonly checkpointAovMode: CheckpointAovMode;
   visualIdleFinalized?: boolean;
   /** Rebuilds the last stages for another topology. */
   readonly composeOutput: (topology: OutputTopology) => void;

@@ -10,7 +10,7 @@ import {
   Vector3,
   Vector4,
 } from 'three/webgpu';
-import { resolveScreenBounds } from './screenBounds';
+import { FULL_SCREEN, resolveScreenBounds } from './screenBounds';
 
 /** How the camera of the current draw looks into a volume, as its material reads it. */
 export type VolumeView = {
@@ -87,7 +87,10 @@ export function createVolumeView(): VolumeView {
       const isReduced = renderer.getPixelRatio() < 1;
       const { height } = renderer.getDrawingBufferSize(drawingSize);
       pixelSpread.value = isReduced ? 1 / (camera.projectionMatrix.elements[5]! * height) : 0;
-      const { minX, minY, maxX, maxY } = resolveScreenBounds(mesh.geometry, mesh.matrixWorld, camera);
+      // Whoever asks what the volume lets through wants to know it of every pixel.
+      const { minX, minY, maxX, maxY } = renderer.getMRT()?.has('transmittance')
+        ? FULL_SCREEN
+        : resolveScreenBounds(mesh.geometry, mesh.matrixWorld, camera);
       bounds.value.set(minX, minY, leftHalfOnly ? Math.min(maxX, PAST_THE_MIDDLE) : maxX, maxY);
       const toLocal = mesh.matrixWorld.clone().invert();
       eyeLocal.value.copy(localEye.setFromMatrixPosition(camera.matrixWorld).applyMatrix4(toLocal));

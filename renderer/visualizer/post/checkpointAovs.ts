@@ -1,0 +1,16 @@
+/** What a capture keeps of the ray march beside the picture: nothing, its plain light, or the sound's brightening too. */
+const CHECKPOINT_AOV_MODES = ['off', 'base', 'current'] as const;
+export type CheckpointAovMode = (typeof CHECKPOINT_AOV_MODES)[number];
+
+export function normalizeCheckpointAovMode(value: unknown): CheckpointAovMode {
+  return CHECKPOINT_AOV_MODES.find((mode) => mode === value) ?? 'off';
+}
+
+const BASE_CHECKPOINT_ATTACHMENT_NAMES = ['baseRadiance', 'transmittance'] as const;
+
+/** What the scene's draw writes for each mode, by the names of its attachments. */
+export const CHECKPOINT_ATTACHMENT_NAMES = {
+  off: [],
+  base: BASE_CHECKPOINT_ATTACHMENT_NAMES,
+  current: [...BASE_CHECKPOINT_ATTACHMENT_NAMES, 'accentRadiance'],
+} as const satisfies Record<CheckpointAovMode, readonly string[]>;
