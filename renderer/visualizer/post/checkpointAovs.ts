@@ -14,3 +14,14 @@ export const CHECKPOINT_ATTACHMENT_NAMES = {
   base: BASE_CHECKPOINT_ATTACHMENT_NAMES,
   current: [...BASE_CHECKPOINT_ATTACHMENT_NAMES, 'accentRadiance'],
 } as const satisfies Record<CheckpointAovMode, readonly string[]>;
+
+const BASE_CHECKPOINT_AOV_NAMES = [...BASE_CHECKPOINT_ATTACHMENT_NAMES, 'coverage'] as const;
+
+/** Names the checkpoint data for whoever compares them with a renderer of their own. */
+export const CHECKPOINT_AOV_CONTRACT = {
+  volumeKernelIdentity: 'safe-volumetric-carrier-emission-extinction/v2',
+  stepControllerIdentity: 'adaptive-error-half-step/v1',
+  attachmentFormat: 'rgba16float',
+  baseAovIdentities: BASE_CHECKPOINT_AOV_NAMES,
+  currentAovIdentities: [...BASE_CHECKPOINT_AOV_NAMES, 'accentRadiance'],
+} as const;
