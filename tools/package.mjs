@@ -6,7 +6,6 @@ import {
   chmodSync,
   cpSync,
   existsSync,
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -15,9 +14,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, relative, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { readWantedNode } from './ensureNode.mjs';
-import { ensurePackages, fail, ROOT } from './prepare.mjs';
+import { ensurePackages, fail, listFiles, ROOT } from './prepare.mjs';
 
 const readPackage = (folder) => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
 
@@ -157,14 +156,7 @@ export function packTessel({ dist, file, settings, version }) {
       if (existsSync(join(ROOT, from))) cpSync(join(ROOT, from), join(folder, to), { recursive: true });
     for (const name of findPackages(dist))
       cpSync(join(ROOT, 'node_modules', name), join(folder, 'node_modules', name), { recursive: true });
-    const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
-      (entry) => !entry.isDirectory(),
-    );
-    const lines = files.map((entry) => {
-      const path = join(entry.parentPath ?? entry.path, entry.name);
-      return `${lstatSync(path).size} ${relative(folder, path)}\n`;
-    });
-    writeFileSync(join(folder, FILE_LIST), lines.join(''));
+    writeFileSync(join(folder, FILE_LIST), listFiles(folder));
     const archive = execFileSync('tar', ['-cz', '-C', folder, '.'], { maxBuffer: 2 ** 30 });
     const digest = createHash('sha256').update(archive).digest('hex').slice(0, 32);
     mkdirSync(resolve(file, '..'), { recursive: true });
