@@ -2,6 +2,7 @@
 // behind this door, so that another shell could take its place. What a shell can do stands in `contract/`.
 
 export { onceReleased, onceReleasedSync } from './chromium/onceReleased';
+export { removeSync } from './chromium/removeSync';
 export { createShell } from './chromium/shell';
 export { connectToParent } from './chromium/utility/parentConnection';
 export type * from './contract';

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { isRecord, readErrorMessage } from '#engine';
-import { onceReleasedSync } from '#shell';
+import { onceReleasedSync, removeSync } from '#shell';
 import { createProbeMethodHandlers, type DevPerfProbeOperations } from './probeMethods';
 
 const DEV_PERF_PROBE_MANIFEST_FILENAME = 'tessel-dev-perf-probe.json';
@@ -38,7 +38,7 @@ function writeManifest(path: string, manifest: DevPerfProbeManifest): void {
     writeFileSync(fresh, `${JSON.stringify(manifest, null, 2)}\n`, { mode: 0o600 });
     onceReleasedSync(() => renameSync(fresh, path));
   } finally {
-    rmSync(folder, { recursive: true, force: true });
+    removeSync(folder);
   }
 }
 
@@ -122,8 +122,7 @@ export async function createDevPerfProbeServer({
     manifestPath,
     getManifest,
     async dispose() {
-      if (readManifestToken(manifestPath) === token)
-        onceReleasedSync(() => rmSync(manifestPath, { force: true }));
+      if (readManifestToken(manifestPath) === token) onceReleasedSync(() => removeSync(manifestPath));
       server.closeAllConnections();
       if (server.listening) await new Promise((resolve) => server.close(resolve));
     },

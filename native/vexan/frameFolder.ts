@@ -1,4 +1,13 @@
-import { constants, lstatSync, mkdtempSync, readdirSync, rmSync, statfsSync, truncateSync } from 'node:fs';
+import {
+  constants,
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  rmdirSync,
+  statfsSync,
+  truncateSync,
+  unlinkSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -48,7 +57,7 @@ export const listFrameFolders = (): string[] =>
 export function removePicture(path: string): void {
   try {
     truncateSync(path);
-    rmSync(path);
+    unlinkSync(path);
   } catch {
     // It is gone already, or goes with its folder.
   }
@@ -57,7 +66,7 @@ export function removePicture(path: string): void {
 export function removeFrameFolder(folder: string): void {
   try {
     for (const name of readdirSync(folder)) removePicture(join(folder, name));
-    rmSync(folder, { recursive: true });
+    rmdirSync(folder);
   } catch {
     // It is gone already. What Windows keeps, the next start of the shell clears.
   }

@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { isAlive } from '../isAlive';
 import { onceReleasedSync } from '../onceReleased';
+import { removeSync } from '../removeSync';
 
 /** What a launch tells the application that runs already. */
 interface Launch {
@@ -122,7 +123,7 @@ export function acquireInstanceLock(
       // A link appears whole and only where nothing is: two launches can't both succeed.
       linkSync(own, file);
       // The card with the port comes as a file of its own, which then takes this one's place whole.
-      onceReleasedSync(() => rmSync(own));
+      onceReleasedSync(() => removeSync(own));
       break;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
@@ -130,7 +131,7 @@ export function acquireInstanceLock(
     const seen = readText(file);
     const holder = askHolder(file, launch);
     if (holder.kind !== 'gone') {
-      onceReleasedSync(() => rmSync(own, { force: true }));
+      onceReleasedSync(() => removeSync(own));
       if (holder.kind === 'silent')
         console.error(
           `Tessel is running already and does not answer: end its process ${holder.pid}, then start again.`,
@@ -145,7 +146,7 @@ export function acquireInstanceLock(
     } catch {
       // Somebody else was quicker; the next round tells.
     }
-    onceReleasedSync(() => rmSync(taken, { force: true }));
+    onceReleasedSync(() => removeSync(taken));
   }
 
   const welcome = (socket: Socket, other: Launch) => {
@@ -186,6 +187,6 @@ export function acquireInstanceLock(
   server.unref();
   return () => {
     server.close();
-    for (const path of [own, file]) onceReleasedSync(() => rmSync(path, { force: true }));
+    for (const path of [own, file]) onceReleasedSync(() => removeSync(path));
   };
 }
