@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -31,7 +32,8 @@ beforeEach(() => {
   write('a/b/app/EULA.txt', 'beside the program');
   write('a/TERMS_AT_A_GLANCE.txt', 'two folders up');
 });
-afterEach(() => rmSync(home, { recursive: true }));
+// Windows keeps what is still being read for a moment.
+afterEach(() => rm(home, { recursive: true, maxRetries: 5 }));
 
 describe('the documents', () => {
   test('come from the first place that has them, the source tree before all others', async () => {

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { applyDesktopRuntimeProfile, resolveDesktopRuntimeProfile } from './runtimeProfile';
 
@@ -10,7 +11,7 @@ test.each([
   [
     'a development run',
     { dev: true, isPackaged: false, appDataDir: '/data' },
-    ['development', 'Tessel Development', '/data/Tessel Development'],
+    ['development', 'Tessel Development', join('/data', 'Tessel Development')],
   ],
   [
     'a development build that is installed',

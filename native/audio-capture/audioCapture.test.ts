@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test as testAnywhere, vi } from 'vitest';
 import {
   type CaptureTarget,
   createNativeCapture,
@@ -9,6 +9,8 @@ import { openSoundServer, readTone, type SoundServer } from './testing/openSound
 
 const PATIENCE = { timeout: 30_000, interval: 200 };
 let sound: SoundServer;
+/** Only Linux has the sound server on which others' programs are imitated. */
+const test = testAnywhere.skipIf(process.platform !== 'linux');
 
 beforeAll(async () => {
   sound = await openSoundServer();

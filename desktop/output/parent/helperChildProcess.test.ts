@@ -99,7 +99,8 @@ describe.each([
       'nothing but force',
       `process.on('SIGTERM', () => {}); hear(() => {}); say({});`,
       { forceKillTimeoutMs: 2000 },
-      [null, 'SIGKILL'],
+      // Windows knows no softer signal.
+      [null, process.platform === 'win32' ? 'SIGTERM' : 'SIGKILL'],
     ],
   ])('it ends on %s', async (_, script, patience, end) => {
     const helper = createRuntime(script, { structured, ...patience });

@@ -24,12 +24,13 @@ function openPower(platform: 'darwin' | 'win32', program: string | null) {
   return { saveBlocker, readNotes: () => readFileSync(notes, 'utf8').trim() };
 }
 
-test.each([
+test.for([
   ['darwin', 'caffeinate', `-d -w ${process.pid}`],
   ['win32', 'powershell.exe', 'SetThreadExecutionState'],
 ] as const)(
   'on %s, a program of the system holds the screens while it is wanted',
-  async (platform, program, text) => {
+  async ([platform, program, text], { skip }) => {
+    skip(process.platform === 'win32', 'the program is imitated by a script, which Windows can not start');
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const { saveBlocker, readNotes } = openPower(platform, program);
     const findHolder = async () => {
