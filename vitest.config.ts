@@ -84,6 +84,8 @@ export default defineConfig({
         test: {
           name: 'window',
           include: [`tests/**/*.${kind}.ts`],
+          // It fetches what it tries, and comes only when somebody asks for it.
+          exclude: process.env.TESSEL_NODES ? ignored : [...ignored, 'tests/everyNode.test.ts'],
           sequence: { groupOrder: 2 },
           globalSetup: ['tests/prepareRun.ts'],
           // A window whose picture is drawn in software keeps three processors busy.
