@@ -7,8 +7,8 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
+  unlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -232,7 +232,7 @@ function removeOlderBuilds(folder, previousBuildMs) {
   if (!existsSync(folder)) return;
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath ?? entry.path, entry.name);
-    if (entry.isFile() && statSync(path).mtimeMs < previousBuildMs) rmSync(path);
+    if (entry.isFile() && statSync(path).mtimeMs < previousBuildMs) unlinkSync(path);
   }
 }
 
@@ -242,7 +242,7 @@ async function buildTarget({ configs, stamp, state }) {
   const constants = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(BUILD_CONFIG) };
   const begun = new Date();
   const previousBuildMs = existsSync(stamp) ? statSync(stamp).mtimeMs : 0;
-  rmSync(stamp, { force: true });
+  if (existsSync(stamp)) unlinkSync(stamp);
   for (const { define, ...config } of configs)
     await vite.build({
       configFile: false,

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -75,6 +75,17 @@ test.skipIf(process.platform === 'win32')(
     expect(existsSync(join(folder, 'cleared-up'))).toBe(true);
   },
 );
+
+test.skipIf(process.platform === 'win32')('a disk that has no room for all packages has none', () => {
+  writeLock('package-lock.json', { vite });
+  // As npm does then, which ends as if all were well.
+  const warn = 'echo "npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write" >&2\n';
+  appendFileSync(join(folder, 'npm'), warn);
+  for (const _ of ['first', 'second']) {
+    const { status, stderr } = prepare('ensurePackages');
+    expect([status, stderr]).toEqual([1, expect.stringContaining('no space left')]);
+  }
+});
 
 test.skipIf(process.platform === 'win32')(
   'after a start that failed, packages are installed anew if they were damaged, and only then',
