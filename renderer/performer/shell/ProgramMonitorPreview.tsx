@@ -141,7 +141,7 @@ export function ProgramMonitorPreview({
     >
       <canvas data-testid="operator-preview-canvas" id={canvasId} ref={canvasRef} />
       {text && (
-        <div className="program-monitor-status" role="status">
+        <div className="preview-status" role="status">
           {text}
           {phase === 'unavailable' && (
             <button
