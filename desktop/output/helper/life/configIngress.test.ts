@@ -57,3 +57,11 @@ test('a failure after the answer is told by the receipt; what was overtaken tell
   await expect(ingress.configure({}, identity('4'))).rejects.toMatchObject(superseded);
   expect(onObservation).toHaveBeenCalledTimes(2);
 });
+
+test('a configuration that nobody takes is refused, and its caller never waits for ever', async () => {
+  const ingress = createHelperConfigIngress({ configure: async () => null });
+  await expect(ingress.configure({}, identity('1'))).rejects.toMatchObject({
+    code: 'OUTPUT_CONFIG_REJECTED',
+  });
+  expect(ingress.getObservation()).toBeNull();
+});

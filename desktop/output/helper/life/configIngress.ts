@@ -1,5 +1,6 @@
 import { createDeferred, type Deferred, readErrorMessage } from '#engine';
 import {
+  createOutputError,
   createSupersededOutputConfigError,
   normalizeOutputConfigIdentity,
   notifyMirrorObserver,
@@ -78,6 +79,10 @@ export function createHelperConfigIngress({
         },
       });
       checkpoint();
+      if (!operation.accepted) {
+        const reason = 'Output configuration was not authorized or accepted.';
+        throw createOutputError(OUTPUT_ERROR_CODES.rejected, reason);
+      }
       publish({ ...identity, state: 'applied', publication: getApplication()?.publication ?? null });
     } catch (error) {
       acceptance.reject(error);
