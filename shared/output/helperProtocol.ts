@@ -54,6 +54,8 @@ export type OutputHelperCommand = (typeof OUTPUT_HELPER_COMMANDS)[keyof typeof O
 
 /** Requests of the helper. */
 export const OUTPUT_HELPER_PARENT_COMMANDS = Object.freeze({
+  /** For debug commands: only the main window has a live button. */
+  setLiveInputState: 'set-live-input-state',
   /** The screen that shows the program has the keyboard, which belongs to the operator. */
   takeBackFocus: 'take-back-focus',
   audioCapture: 'audio-capture',

@@ -97,6 +97,8 @@ export interface OutputRuntimeOptions {
   readonly monitor: Consumer;
   onStatusChange(status: OutputStatus): void;
   onStructureExportMessage(message: StructureExportMessage): void;
+  /** Has the live input of the main window switched. */
+  requestSourceLiveInputStateChange(enabled: boolean): Promise<unknown>;
   readonly importVexanOutputModule?: Parameters<
     typeof createOutputBackendRuntime
   >[0]['importVexanOutputModule'];

@@ -59,6 +59,7 @@ function setUp() {
         createProgramSession: async (options: never) => createSession(options),
       }) as never,
     onStructureExportMessage() {},
+    requestSourceLiveInputStateChange: async () => null,
     onStatusChange: (status) => statuses.push(status),
     detailedDiagnosticsEnabled: true,
     isTestApiEnabled: false,

@@ -149,6 +149,8 @@ function startOutput() {
     },
     sendUpdateWorkSafetyMessage: channel.send,
     onStructureExportMessage: (message) => channel.send({ type: types.structureExportMessage, message }),
+    requestSourceLiveInputStateChange: (enabled) =>
+      channel.invoke(OUTPUT_HELPER_PARENT_COMMANDS.setLiveInputState, { enabled }),
     onStatusChange(status) {
       const page = output?.getStagePage();
       if (page) pushTo(page, OUTPUT, 'subscribeStatus', status);

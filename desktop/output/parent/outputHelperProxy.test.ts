@@ -169,6 +169,38 @@ describe.each(['darwin', 'win32'])('on %s', (platform) => {
     );
   });
 
+  test('a helper has the live input switched, for as long as it is the current one', async () => {
+    const switched: { enabled: boolean; isCurrent: () => boolean }[] = [];
+    const { proxy, debug, readHeard } = start(platform, {
+      async setSourceLiveInputState(enabled, isCurrent = () => true) {
+        switched.push({ enabled, isCurrent });
+        if (!enabled) await vi.waitUntil(() => !isCurrent());
+        return { ok: true };
+      },
+    });
+    await proxy.configureOutput(SHOW);
+    const ask = (requestId: number, enabled: boolean) =>
+      debug('say', {
+        type: 'output-helper:parent-invoke',
+        requestId,
+        command: 'set-live-input-state',
+        payload: { enabled },
+      });
+    await ask(1, true);
+    const type = 'output-helper:parent-response';
+    const answer = { type, requestId: 1, result: { ok: true }, error: null };
+    await vi.waitFor(async () => expect(await readHeard()).toContainEqual(answer));
+    await ask(2, false);
+    await vi.waitUntil(() => switched.length === 2);
+    expect(switched.map(({ enabled, isCurrent }) => [enabled, isCurrent()])).toEqual([
+      [true, true],
+      [false, true],
+    ]);
+    await proxy.restart();
+    expect(switched[1]!.isCurrent()).toBe(false);
+    expect(await readHeard()).not.toContainEqual(expect.objectContaining({ type }));
+  });
+
   test('a show that begins while the last helper ends gets a helper of its own', async () => {
     const { proxy, readHeard } = start(platform);
     await proxy.configureOutput(SHOW);

@@ -59,8 +59,8 @@ export interface OutputHelperProxyOptions {
   getConnectedDisplays(): readonly OutputDisplayRecord[];
   readonly audioCapture?: HelperAudioCapture | null;
   readonly createProgramMonitor?: CreateProgramMonitor | null;
-  /** Switches live input on or off as a user would, in the main window. */
-  readonly setSourceLiveInputState?: (enabled: boolean) => Promise<unknown>;
+  /** Switches live input on or off as a user would, in the main window, for as long as that is current. */
+  readonly setSourceLiveInputState?: (enabled: boolean, isCurrent?: () => boolean) => Promise<unknown>;
   /** Brings the keyboard back to the operator's window. */
   readonly takeBackFocus?: () => void;
 }
@@ -304,6 +304,12 @@ export function createOutputHelperProxy({
       case OUTPUT_HELPER_PARENT_COMMANDS.audioCapture:
         if (audioCapture) return audioCapture.handleHelperRequest(child, payload);
         break;
+      case OUTPUT_HELPER_PARENT_COMMANDS.setLiveInputState: {
+        const enabled = isRecord(payload) && Boolean(payload.enabled);
+        if (setSourceLiveInputState)
+          return setSourceLiveInputState(enabled, () => isCurrentWritableHelper(child));
+        break;
+      }
       case OUTPUT_HELPER_PARENT_COMMANDS.takeBackFocus:
         return takeBackFocus?.();
     }

@@ -9,7 +9,7 @@ import { serveMonitorHost } from '../monitor/serveMonitorHost';
 import type { HelperAudioCapture } from './collaborators';
 import { createOutputControllerLife } from './outputControllerLife';
 import { createParentOutputRuntime, type ParentOutputRuntime } from './parentOutputRuntime';
-import { setSourceLiveInputState } from './scriptedLiveInput/setSourceLiveInputState';
+import { createScriptedLiveInput } from './scriptedLiveInput/scriptedLiveInput';
 import {
   publishOutputDisplaysToWindows,
   publishOutputStatusToWindows,
@@ -70,6 +70,7 @@ export function installProgramOutput({
   function createController() {
     const controller = createParentOutputRuntime({
       ...shell,
+      ...createScriptedLiveInput({ getMainWindow }),
       isPackaged: app.isPackaged,
       executablePath: process.execPath,
       appEntryPath: process.argv[1] ?? null,
@@ -89,7 +90,6 @@ export function installProgramOutput({
             if (page) pushTo(page, PROGRAM_MONITOR_CHANNELS, 'subscribeState', state);
           },
         }),
-      setSourceLiveInputState: (enabled) => setSourceLiveInputState(getMainWindow(), enabled),
       takeBackFocus() {
         const window = getMainWindow();
         if (window?.isVisible()) window.focus();

@@ -20,6 +20,7 @@ function setUp(options: Partial<OutputDebugOptions> = {}) {
     restartCoordinator: () => {},
     recreateNativeOutputStageWindow: async () => {},
     recreateNativeOutputSurface: async () => {},
+    requestSourceLiveInputStateChange: async (enabled) => ({ enabled }),
     getNativePublisherStatus: () => ({ alive: true }),
     getNativeOutputStageTraceSnapshot: () => ({ trace: [] }),
     resetNativeOutputBenchmarkStats() {
@@ -48,7 +49,8 @@ test('readings answer at once, and whatever disturbs the output asks first', asy
 
   expect(await run('restart-coordinator')).toEqual({ ok: true });
   expect(await run('recreate-stage-window')).toEqual({ ok: true });
-  expect(asked).toHaveBeenCalledTimes(2);
+  expect(await run('set-live-input-state', { enabled: 1 })).toEqual({ enabled: false });
+  expect(asked).toHaveBeenCalledTimes(3);
   const error = 'Unknown output debug command: ';
   expect(await run('constructor', 7)).toEqual({ ok: false, error: `${error}constructor`, payload: 7 });
   expect(await run(null)).toMatchObject({ error: `${error}unknown` });

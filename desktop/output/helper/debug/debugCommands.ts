@@ -29,6 +29,7 @@ export interface OutputDebugOptions {
   restartCoordinator(): void;
   recreateNativeOutputStageWindow(): Promise<void>;
   recreateNativeOutputSurface(): Promise<void>;
+  requestSourceLiveInputStateChange(enabled: boolean): Promise<unknown>;
   getNativePublisherStatus(): unknown;
   getNativeOutputStageTraceSnapshot(selection: Payload): object;
   resetNativeOutputBenchmarkStats(): unknown;
@@ -92,6 +93,7 @@ export function createOutputDebugRuntime({ stageDebugTimeoutMs = 2000, ...option
     },
     'recreate-stage-window': () => options.recreateNativeOutputStageWindow().then(() => done),
     'recreate-native-output-surface': () => options.recreateNativeOutputSurface().then(() => done),
+    'set-live-input-state': ({ enabled }) => options.requestSourceLiveInputStateChange(enabled === true),
     'run-stage-alpha-probe': () =>
       getPage()
         ?.run(probeStageAlpha)

@@ -35,17 +35,37 @@ type LiveInputStateResult =
 
 const wait = (delayMs: number) => new Promise<void>((resolve) => setTimeout(resolve, delayMs));
 
-/** Starts or stops the live input as an operator would, by the live button of the main window. It never fails. */
-export async function setSourceLiveInputState(
-  window: SourceWindow | null | undefined,
-  enabled: boolean,
-): Promise<LiveInputStateResult> {
-  if (!window || window.isDestroyed()) return { ok: false, error: 'Main window is unavailable.' };
-  try {
-    return await operateLiveButton(enabled ? 'live' : 'idle', window.page.run);
-  } catch (error) {
-    return { ok: false, error: readErrorMessage(error) };
-  }
+/** Does what an operator would, for those who can't click. */
+interface ScriptedLiveInput {
+  /**
+   * Starts or stops the live input by the live button of the main window. It never fails, and ends as soon as
+   * `isCurrent` says no, or somebody else asks: two would press the same button against each other.
+   */
+  setSourceLiveInputState(enabled: boolean, isCurrent?: () => boolean): Promise<LiveInputStateResult>;
+}
+
+export function createScriptedLiveInput({
+  getMainWindow,
+}: {
+  getMainWindow(): SourceWindow | null;
+}): ScriptedLiveInput {
+  let newestRequest = 0;
+  return {
+    async setSourceLiveInputState(enabled, isCurrent = () => true) {
+      const request = ++newestRequest;
+      const window = getMainWindow();
+      if (!window || window.isDestroyed()) return { ok: false, error: 'Main window is unavailable.' };
+      try {
+        return await operateLiveButton(enabled ? 'live' : 'idle', async (step, ...values) => {
+          if (request !== newestRequest || !isCurrent())
+            throw new Error('LIVE input request was superseded.');
+          return window.page.run(step, ...values);
+        });
+      } catch (error) {
+        return { ok: false, error: readErrorMessage(error) };
+      }
+    },
+  };
 }
 
 async function operateLiveButton(

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { setSourceLiveInputState } from './setSourceLiveInputState';
+import { createScriptedLiveInput } from './scriptedLiveInput';
 
 afterEach(() => {
   document.body.innerHTML = '';
@@ -31,7 +31,7 @@ const mainWindow = {
     ) => step(...values),
   },
 };
-const set = (enabled: boolean) => setSourceLiveInputState(mainWindow, enabled);
+const { setSourceLiveInputState: set } = createScriptedLiveInput({ getMainWindow: () => mainWindow });
 
 test('a button that says so already, or has nothing to stop, is left alone', async () => {
   expect(await set(false)).toEqual({ ok: true, changed: false, state: null });
@@ -106,9 +106,20 @@ test('going live chooses a source that needs no setup first', async () => {
   expect(chosen).toEqual(['device']);
 });
 
+test('a request ends with the next one, or with whoever made it', async () => {
+  const superseded = { ok: false, error: 'LIVE input request was superseded.' };
+  const { button, clicks } = showLiveButton('idle', null);
+  const start = set(true);
+  await expect.poll(() => clicks).toHaveLength(1);
+  expect(await set(false)).toEqual({ ok: true, changed: false, state: 'idle' });
+  expect(await start).toEqual(superseded);
+
+  button.dataset.state = 'error';
+  expect(await set(true, () => clicks.length < 2)).toEqual(superseded);
+  expect(clicks).toEqual(['idle', 'error']);
+});
+
 test('without a window there is nothing to press', async () => {
-  expect(await setSourceLiveInputState(null, true)).toEqual({
-    ok: false,
-    error: 'Main window is unavailable.',
-  });
+  const { setSourceLiveInputState } = createScriptedLiveInput({ getMainWindow: () => null });
+  expect(await setSourceLiveInputState(true)).toEqual({ ok: false, error: 'Main window is unavailable.' });
 });
