@@ -1,7 +1,7 @@
 import { isRecord, readErrorMessage } from '#engine';
 import { DEV_PERF_PROBE_RENDERER_COMMANDS, type DevPerfProbeRendererCommand } from '#shared';
 import type { AppWindow } from '#shell';
-import { decodePng } from './pngImage';
+import { decodePng } from '../output/helper/debug/pngImage';
 import { analyzeVisualRidgeBitmap } from './visualRidgeMetrics';
 
 const HELPER_UNAVAILABLE = 'Renderer dev perf probe helper unavailable.';

@@ -1,13 +1,18 @@
 import { expect, test, vi } from 'vitest';
+import { encodePng } from '../../../../tools/pngFile.mjs';
 import {
   createOutputDebugRuntime,
   MAX_RECORDED_AUDIO_LENGTH,
   type OutputDebugOptions,
 } from './debugCommands';
 
+const ANSWER = { readyState: 'complete' };
+/** Black, but for one half-transparent pixel. */
+const PICTURE = encodePng(2, 2, Buffer.from([0, 0, 0, 255, 0, 0, 0, 255, 60, 120, 30, 127, 0, 0, 0, 255]));
+
 function setUp(options: Partial<OutputDebugOptions> = {}) {
   const asked = vi.fn();
-  const run = vi.fn(async (): Promise<unknown> => 'answer');
+  const run = vi.fn(async (): Promise<unknown> => ANSWER);
   const debug = createOutputDebugRuntime({
     detailedDiagnosticsEnabled: true,
     isTestApiEnabled: false,
@@ -15,7 +20,8 @@ function setUp(options: Partial<OutputDebugOptions> = {}) {
       asked();
       return work();
     },
-    getCurrentStagePage: () => ({ isDestroyed: () => false, run }) as never,
+    getCurrentStagePage: () =>
+      ({ isDestroyed: () => false, run, inspection: { captureImage: async () => PICTURE } }) as never,
     getProgramMonitorState: () => ({ active: false }),
     restartCoordinator: () => {},
     recreateNativeOutputStageWindow: async () => {},
@@ -38,7 +44,19 @@ test('readings answer at once, and whatever disturbs the output asks first', asy
     active: false,
     clockTimeNs: expect.any(String),
   });
-  expect(await run('get-native-output-trace')).toEqual({ trace: [], stageDebugState: 'answer' });
+  const captureVisualMetrics = {
+    width: 2,
+    height: 2,
+    pixelCount: 4,
+    nonBlackPixelCount: 1,
+    nonBlackPixelRatio: 0.25,
+    nonOpaquePixelCount: 1,
+    maxRgb: 120,
+    meanRgb: 17.5,
+    meanAlpha: 223,
+  };
+  const stageDebugState = { ...ANSWER, captureVisualMetrics };
+  expect(await run('get-native-output-trace')).toEqual({ trace: [], stageDebugState });
   expect(await run('get-native-output-trace', { includeStageDebugState: false })).toEqual({ trace: [] });
   expect(await run('reset-native-output-benchmark-stats')).toBeNull();
   inPage.mockReturnValueOnce(new Promise(() => {}));
@@ -60,7 +78,7 @@ test('a recording is taken only from tests, up to its longest, and travels as a 
   const audio = { audioBase64: 'QUJD' };
   expect(await setUp().run('install-test-audio-source', audio)).toBeNull();
   const { run, inPage } = setUp({ isTestApiEnabled: true });
-  expect(await run('install-test-audio-source', audio)).toBe('answer');
+  expect(await run('install-test-audio-source', audio)).toBe(ANSWER);
   expect(inPage).toHaveBeenLastCalledWith(expect.any(Function), 'QUJD');
   const tooLong = 'A'.repeat(MAX_RECORDED_AUDIO_LENGTH + 1);
   expect(await run('install-test-audio-source', { audioBase64: tooLong })).toBeNull();

@@ -1,5 +1,6 @@
 import { isRecord } from '#engine';
 import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
+import { measureCapture } from './captureMetrics';
 import { installRecordedAudio } from './recordedAudio';
 import { probeStageAlpha, readStageClock, readStageState } from './stageInspection';
 
@@ -13,6 +14,10 @@ interface InspectedPage {
     step: (...values: Values) => Result | Promise<Result>,
     ...values: Values
   ): Promise<Result>;
+  readonly inspection: {
+    /** As a PNG file. */
+    captureImage(): Promise<Uint8Array>;
+  };
 }
 
 /** The longest recording that a test may bring, as base64 text. */
@@ -46,7 +51,7 @@ export function createOutputDebugRuntime({ stageDebugTimeoutMs = 2000, ...option
   };
 
   /** A page that hangs is worth knowing about, too. */
-  async function inspectStage<Result>(step: () => Result | Promise<Result>) {
+  async function inspectStage(inspect: (page: InspectedPage) => Promise<unknown>) {
     const page = getPage();
     if (!page) return null;
     let timer: NodeJS.Timeout | undefined;
@@ -55,13 +60,25 @@ export function createOutputDebugRuntime({ stageDebugTimeoutMs = 2000, ...option
       timer = setTimeout(() => reject(new Error(text)), stageDebugTimeoutMs);
     });
     try {
-      return await Promise.race([page.run(step), tooLate]);
+      return await Promise.race([inspect(page), tooLate]);
     } catch (error) {
       return { error: String(error) };
     } finally {
       clearTimeout(timer);
     }
   }
+
+  const inspectStageState = () =>
+    inspectStage(async (page) => {
+      const [state, captureVisualMetrics] = await Promise.all([
+        page.run(readStageState),
+        page.inspection
+          .captureImage()
+          .then(measureCapture)
+          .catch((error) => ({ error: String(error) })),
+      ]);
+      return { ...state, captureVisualMetrics };
+    });
 
   /** Disturb nothing, so that they may run at any time. */
   const readings: Readonly<Record<string, Answer>> = {
@@ -73,10 +90,10 @@ export function createOutputDebugRuntime({ stageDebugTimeoutMs = 2000, ...option
     async 'get-native-output-trace'(payload) {
       const snapshot = options.getNativeOutputStageTraceSnapshot(payload);
       if (payload.includeStageDebugState === false) return snapshot;
-      return { ...snapshot, stageDebugState: await inspectStage(readStageState) };
+      return { ...snapshot, stageDebugState: await inspectStageState() };
     },
     'get-stage-debug-state': ({ clockOnly }) =>
-      clockOnly === true ? inspectStage(readStageClock) : inspectStage(readStageState),
+      clockOnly === true ? inspectStage((page) => page.run(readStageClock)) : inspectStageState(),
     'reset-native-output-benchmark-stats'() {
       try {
         return options.resetNativeOutputBenchmarkStats() ?? null;
