@@ -44,7 +44,7 @@ const devPerfProbeEnabled = DEV_BUILD && process.env.TESSEL_DEV_PERF_PROBE === '
 
 // ------------------------------------------------------------------------------------------ while the program loads
 
-const shell = createShell({ pagesFolder: rendererLocations.folder });
+const shell = createShell(rendererLocations);
 const { app, platform } = shell;
 
 applyDesktopRuntimeProfile(app);

@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { compositingFlags, webGpuFlags } from '../shell/chromium/browserFlags.mjs';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
-import { ensurePackages, ROOT } from './prepare.mjs';
+import { ROOT } from './prepare.mjs';
+import { servePages } from './servePages.mjs';
 
 const { values } = parseArgs({
   options: {
@@ -18,21 +19,9 @@ const { values } = parseArgs({
   },
 });
 
-ensurePackages();
-const { createServer } = await import('vite');
+const server = await servePages();
 const { chromium } = await import('playwright');
-
-const server = await createServer({
-  configFile: false,
-  root: join(ROOT, 'renderer'),
-  publicDir: join(ROOT, 'public'),
-  define: { DEV_BUILD: 'true' },
-  worker: { format: 'es' },
-  logLevel: 'warn',
-  server: { port: 0, host: '127.0.0.1', fs: { allow: [ROOT] } },
-});
-await server.listen();
-const address = `${server.resolvedUrls?.local[0]}visualizer/development/index.html?${values.query}`;
+const address = `${server.address}visualizer/development/index.html?${values.query}`;
 console.log(address);
 
 const [width, height] = values.size.split('x').map(Number);

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-/** Where the built pages and what ships with them lie, beside the main program's folder. */
+/** Where the pages and what ships with them lie. */
 interface DesktopRendererLocations {
-  readonly folder: string;
-  /** The main window's page, as a file address. */
+  /** The built ones, beside the main program's folder. */
+  readonly pagesFolder: string;
+  /** The server that pages come from instead while they are worked on. */
+  readonly devServerUrl: string | undefined;
+  /** The main window's page, as an address in either. */
   readonly main: string;
   /** The page that renders the program, in the output helper. */
   readonly outputStage: string;
@@ -13,13 +16,31 @@ interface DesktopRendererLocations {
   readonly demoAudioPath: string;
 }
 
-export function resolveDesktopRendererLocations(programFolder: string): DesktopRendererLocations {
-  const folder = join(programFolder, '..', 'renderer');
+export function resolveDesktopRendererLocations(
+  programFolder: string,
+  givenServer = DEV_BUILD ? process.env.TESSEL_DEV_SERVER_URL : undefined,
+): DesktopRendererLocations {
+  const pagesFolder = join(programFolder, '..', 'renderer');
+  const devServerUrl = givenServer ? readLoopbackAddress(givenServer) : undefined;
+  const locate = (page: string) => new URL(page, devServerUrl ?? `${pathToFileURL(pagesFolder)}/`).href;
   return Object.freeze({
-    folder,
-    main: pathToFileURL(join(folder, 'index.html')).href,
-    outputStage: pathToFileURL(join(folder, 'output-stage.html')).href,
-    displayOutput: pathToFileURL(join(folder, 'display-output.html')).href,
-    demoAudioPath: join(folder, 'audio', 'tessel-demo.mp3'),
+    pagesFolder,
+    devServerUrl,
+    main: locate('index.html'),
+    outputStage: locate('output-stage.html'),
+    displayOutput: locate('display-output.html'),
+    demoAudioPath: join(pagesFolder, 'audio', 'tessel-demo.mp3'),
   });
+}
+
+/** Pages may do what Tessel may: whoever serves them must be at work on this machine. */
+function readLoopbackAddress(address: string): string {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  const isLoopback =
+    url?.protocol === 'http:' &&
+    ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname) &&
+    url.username === '' &&
+    url.password === '';
+  if (!isLoopback) throw new Error('Desktop development renderer must use loopback HTTP.');
+  return url.href;
 }

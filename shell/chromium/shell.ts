@@ -51,14 +51,14 @@ const MISSING_BROWSER =
   'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
 
 /** A shell whose windows are drawn by the browser that is installed on this machine. */
-export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
+export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions): Shell {
   // Beside the main program, which this file has been built into.
   const ownFolder = dirname(fileURLToPath(import.meta.url));
   const identity = readIdentity(ownFolder, process.env, process.platform);
   const hasDisplay =
     process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-  const addresses = createPageAddresses(pagesFolder);
+  const addresses = createPageAddresses(pagesFolder, devServerUrl);
   const channels = createChannels();
   const permissions = createPermissions();
   const windows = new Set<LiveWindow>();
@@ -73,6 +73,7 @@ export function createShell({ pagesFolder, helper }: ShellOptions): Shell {
   const sockets = createTokenSockets(PAGE_ORIGIN);
   const server = createPageServer({
     pagesFolder,
+    devServerUrl,
     sockets,
     shellFiles: scripts.served,
     iconPath: () => iconPath,

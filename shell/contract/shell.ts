@@ -19,6 +19,11 @@ export interface ShellOptions {
    */
   readonly pagesFolder: string;
   /**
+   * An address of a server on this machine, whose pages stand in for those of the folder while they are worked on. They
+   * are named by their addresses there, and served under the same origin: the browser never talks to that server.
+   */
+  readonly devServerUrl?: string | undefined;
+  /**
    * Names a helper: this same program, started again beside the application. It shares the data folder with it, but
    * neither browsers nor what their pages store.
    */

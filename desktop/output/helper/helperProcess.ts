@@ -44,7 +44,7 @@ const isTestApiEnabled = env.TESSEL_OUTPUT_TEST_API === '1' || env.TESSEL_DEV_PE
 
 // ------------------------------------------------------------------------------------------ while the program loads
 
-const shell = createShell({ pagesFolder: locations.folder, helper: 'output' });
+const shell = createShell({ ...locations, helper: 'output' });
 const { app } = shell;
 
 applyDesktopRuntimeProfile(app);

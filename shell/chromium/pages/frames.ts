@@ -43,7 +43,7 @@ export function createFrames(addresses: PageAddresses): Frames {
     return known;
   };
   const learn = ({ id, url, urlFragment = '' }: FrameTree['frame']) =>
-    urls.set(id, addresses.toFile(url + urlFragment));
+    urls.set(id, addresses.toNamed(url + urlFragment));
   const learnTree = ({ frame, childFrames = [] }: FrameTree) => {
     learn(frame);
     childFrames.forEach(learnTree);
@@ -56,7 +56,7 @@ export function createFrames(addresses: PageAddresses): Frames {
       contexts.clear();
       session.on('Page.frameNavigated', ({ frame }) => learn(frame));
       session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-        urls.set(frameId, addresses.toFile(url)),
+        urls.set(frameId, addresses.toNamed(url)),
       );
       session.on('Page.frameDetached', ({ frameId }) => {
         urls.delete(frameId);

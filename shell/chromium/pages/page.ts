@@ -63,7 +63,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
     frames,
     page: () => page,
     hear(event) {
-      if (event.kind === 'window-wanted') openWindow?.(addresses.toFile(event.address));
+      if (event.kind === 'window-wanted') openWindow?.(addresses.toNamed(event.address));
       else if (event.kind === 'navigation-wanted') {
         if (mayNavigate(event.address)) load(event.address).catch(() => {});
       } else {
@@ -90,7 +90,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
   firstDocument.catch(() => {});
 
   const mayNavigate = (address: string) =>
-    !isHeldBack((event) => emit('will-navigate', event, addresses.toFile(address)));
+    !isHeldBack((event) => emit('will-navigate', event, addresses.toNamed(address)));
   const gate = createNavigationGate(mayNavigate);
   const load = async (address: string) => {
     if (!session) throw new Error('The page is gone.');
@@ -150,7 +150,7 @@ export function createLivePage(options: LivePageOptions): LivePage {
         if (!frame.unreachableUrl) return;
         // The browser's own page of excuses can't show what the application has to say about it.
         const excused = gate.navigate(next, EMPTY_PAGE).catch(() => {});
-        const error = new Error(`There is no page at ${addresses.toFile(frame.unreachableUrl)}`);
+        const error = new Error(`There is no page at ${addresses.toNamed(frame.unreachableUrl)}`);
         excused.then(() => arrivals.fail(error));
       });
       next.on('Page.loadEventFired', () => emit('did-finish-load'));

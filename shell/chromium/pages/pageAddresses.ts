@@ -22,21 +22,23 @@ export const describeCrash = (address: string, note: string) =>
 
 export const GUARD_PAGE = `http://${GUARD_HOST}${SHELL_PATH}guard.html`;
 
-/** Translates between the file addresses that product code uses and the addresses that pages are served under. */
+/** Translates between the addresses that product code uses and those that pages are served under. */
 export interface PageAddresses {
-  /** Addresses outside the pages' folder stay as they are. */
+  /** Addresses of anything but pages stay as they are. */
   toServed(address: string): string;
-  toFile(address: string): string;
+  toNamed(address: string): string;
 }
 
-export function createPageAddresses(pagesFolder: string): PageAddresses {
-  const base = pathToFileURL(pagesFolder).href.replace(/\/$/, '');
+export function createPageAddresses(pagesFolder: string, devServerUrl?: string): PageAddresses {
+  const base = devServerUrl
+    ? new URL(devServerUrl).origin
+    : pathToFileURL(pagesFolder).href.replace(/\/$/, '');
   const rebase = (address: string, from: string, to: string) => {
     const { href } = URL.canParse(address) ? new URL(address) : { href: address };
     return href.startsWith(`${from}/`) ? `${to}${href.slice(from.length)}` : address;
   };
   return {
     toServed: (address) => rebase(address, base, PAGE_ORIGIN),
-    toFile: (address) => rebase(address, PAGE_ORIGIN, base),
+    toNamed: (address) => rebase(address, PAGE_ORIGIN, base),
   };
 }

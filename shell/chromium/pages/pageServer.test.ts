@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { request } from 'node:http';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -9,12 +11,13 @@ import { createTokenSockets } from './tokenSockets';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-pages-'));
 let entrance: { port: number; close(): void };
-const server = createPageServer({
+const options = {
   pagesFolder: join(folder, 'pages'),
   sockets: createTokenSockets(PAGE_ORIGIN),
   shellFiles: new Map([['relay.js', 'relay']]),
   iconPath: () => undefined,
-});
+};
+const server = createPageServer(options);
 
 beforeAll(async () => {
   mkdirSync(join(folder, 'pages'));
@@ -66,4 +69,23 @@ test('documents wait until their bridge is in place, and nothing is written here
   expect((await page)[0]).toBe(200);
   starting.close();
   expect(await get('/index.html', {}, 'POST')).toEqual([405, '']);
+});
+
+test('pages come from another server while they are worked on, the rest from here', async () => {
+  const other = createServer(({ headers, url }, response) => {
+    response.writeHead(url === '/gone.js' ? 404 : 200).end(`${headers.host}${url}`);
+  }).listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  const host = `127.0.0.1:${(other.address() as AddressInfo).port}`;
+  const both = await createPageServer({ ...options, devServerUrl: `http://${host}/` }).listen();
+  const ask = (path: string, headers = {}) => get(path, headers, 'GET', both);
+  expect(await ask('/index.html?a=b')).toEqual([200, `${host}/index.html?a=b`]);
+  expect(await ask('//evil.example/')).toEqual([200, `${host}//evil.example/`]);
+  expect(await ask('/gone.js')).toEqual([404, `${host}/gone.js`]);
+  expect(await ask('/.shell/relay.js')).toEqual([200, 'relay']);
+  expect(await ask('/index.html', { host })).toEqual([421, '']);
+  other.close();
+  other.closeAllConnections();
+  await expect(ask('/index.html')).rejects.toThrow();
+  both.close();
 });

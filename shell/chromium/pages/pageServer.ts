@@ -1,8 +1,9 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
+import { pipeline } from 'node:stream';
 import { GUARD_HOST, PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
 import type { TokenSockets } from './tokenSockets';
 
@@ -35,6 +36,8 @@ export interface PageServer {
 
 interface PageServerOptions {
   readonly pagesFolder: string;
+  /** Asked for the pages instead. */
+  readonly devServerUrl?: string | undefined;
   readonly sockets: TokenSockets;
   /** What lies under the shell's own path: text by file name. */
   readonly shellFiles: ReadonlyMap<string, string>;
@@ -42,8 +45,18 @@ interface PageServerOptions {
   readonly iconPath: () => string | undefined;
 }
 
+function forward({ url, method, headers }: IncomingMessage, response: ServerResponse, server: string) {
+  const { host } = new URL(server);
+  const forwarded = request(server, { path: url, method, headers: { ...headers, host } }, (answer) => {
+    response.writeHead(answer.statusCode!, answer.headers);
+    pipeline(answer, response, () => {});
+  });
+  forwarded.on('error', () => response.destroy()).end();
+}
+
 export function createPageServer({
   pagesFolder,
+  devServerUrl,
   sockets,
   shellFiles,
   iconPath,
@@ -70,6 +83,7 @@ export function createPageServer({
       return text === undefined ? end(404) : end(200, text);
     }
     const isIcon = pathname === '/favicon.ico';
+    if (devServerUrl && !isIcon) return forward(request, response, devServerUrl);
     const path = isIcon ? (iconPath() ?? '') : join(pagesFolder, normalize(decodeURIComponent(pathname)));
     if (isIcon && path === '') return end(204);
     if (!isIcon && !path.startsWith(pagesFolder + sep)) return end(404);
