@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,18 +34,30 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
-test.skipIf(process.platform === 'win32')(
-  'a browser that the system does not let start right now is started a moment later',
-  async () => {
-    const path = createBrowser(2);
-    chmodSync(path, 0o600);
-    const starting = startBrowser(path, ['nothing']);
-    setTimeout(chmodSync, 300, path, 0o700);
-    const browser = await starting;
-    browser.kill();
-    await browser.exited;
-  },
-);
+test.skipIf(process.platform === 'win32').each([
+  [
+    'may not be run yet',
+    (path: string) => {
+      chmodSync(path, 0o600);
+      return () => chmodSync(path, 0o700);
+    },
+  ],
+  [
+    'another program still writes',
+    (path: string) => {
+      const file = openSync(path, 'r+');
+      return () => closeSync(file);
+    },
+  ],
+])('a browser that %s is started a moment later', async (_, hold) => {
+  const path = createBrowser(2);
+  const release = hold(path);
+  const starting = startBrowser(path, ['nothing']);
+  setTimeout(release, 300);
+  const browser = await starting;
+  browser.kill();
+  await browser.exited;
+});
 
 test.skipIf(process.platform === 'win32')(
   'a session bus that says nothing is told from one that works',
