@@ -2,7 +2,9 @@
 // start script asks it before anything is installed or built.
 import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
+
+const commandFolders = ({ PATH = '' }) => PATH.split(delimiter).filter(Boolean);
 
 /** What to look for, the best first, and in which folders. */
 function usualPlaces(platform, env) {
@@ -32,7 +34,7 @@ function usualPlaces(platform, env) {
       'microsoft-edge-stable',
       'microsoft-edge',
     ],
-    folders: (env.PATH ?? '').split(delimiter),
+    folders: commandFolders(env),
   };
 }
 
@@ -43,6 +45,16 @@ function isExecutable(path) {
   } catch {
     return false;
   }
+}
+
+/** A program by its path, or by its name alone as in a terminal. */
+function findProgram(program, env) {
+  if (basename(program) !== program) return isExecutable(program) ? program : null;
+  return (
+    commandFolders(env)
+      .map((folder) => join(folder, program))
+      .find(isExecutable) ?? null
+  );
 }
 
 /** Ubuntu's Chromium is a snap; its other name there is a script that calls it. */
@@ -63,7 +75,7 @@ function isSnap(path) {
  * @returns {string | null}
  */
 export function findBrowser({ platform = process.platform, env = process.env } = {}) {
-  if (env.TESSEL_BROWSER) return isExecutable(env.TESSEL_BROWSER) ? env.TESSEL_BROWSER : null;
+  if (env.TESSEL_BROWSER) return findProgram(env.TESSEL_BROWSER, env);
   const { names, folders } = usualPlaces(platform, env);
   const found = names
     .flatMap((name) => folders.filter(Boolean).map((folder) => join(folder, name)))
