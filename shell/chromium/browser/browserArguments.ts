@@ -61,6 +61,16 @@ function joinSwitches(switches: readonly string[]): string[] {
   return [...joined.values()];
 }
 
+/** For windows that people see. */
+function displaySwitches(themeFolder: string, { DISPLAY, WAYLAND_DISPLAY } = process.env): string[] {
+  return [
+    // By itself a browser takes a Wayland display only where the session says what it is, and older ones never do.
+    ...(WAYLAND_DISPLAY && !DISPLAY ? ['--ozone-platform=wayland'] : []),
+    // It would take what stands behind a comma for another extension, and complain: then it does without the theme.
+    ...(themeFolder.includes(',') ? [] : [`--load-extension=${themeFolder}`]),
+  ];
+}
+
 export function browserArguments(start: BrowserStart): string[] {
   return [
     ...joinSwitches([
@@ -70,7 +80,7 @@ export function browserArguments(start: BrowserStart): string[] {
       ...(start.asRoot ? ['--no-sandbox'] : []),
       ...(start.isHeadless
         ? ['--headless=new', '--screen-info={1920x1080}']
-        : [`--load-extension=${start.themeFolder}`]),
+        : displaySwitches(start.themeFolder)),
       ...start.switches,
     ]),
     `--app=${start.address}`,
