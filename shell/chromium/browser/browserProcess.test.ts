@@ -2,7 +2,7 @@ import { chmodSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync } fr
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { startBrowser } from './browserProcess';
 import { isSessionBusSilent } from './sessionBus';
 
@@ -58,6 +58,16 @@ test.skipIf(process.platform === 'win32').each([
   browser.kill();
   await browser.exited;
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a browser can keep files below folders with umlauts, whatever language it is started in',
+  async () => {
+    const path = join(folder, 'reader');
+    writeFileSync(path, '#!/bin/sh\nlocale charmap >&2\nexit 1\n', { mode: 0o700 });
+    vi.stubEnv('LC_ALL', 'C');
+    await expect(startBrowser(path, []).finally(vi.unstubAllEnvs)).rejects.toThrow('(UTF-8)');
+  },
+);
 
 test.skipIf(process.platform === 'win32')(
   'a session bus that says nothing is told from one that works',
