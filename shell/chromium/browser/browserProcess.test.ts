@@ -60,6 +60,16 @@ test.skipIf(process.platform === 'win32').each([
 });
 
 test.skipIf(process.platform === 'win32')(
+  'a browser that no program may steer ends, and the reason is told',
+  async () => {
+    const path = join(folder, 'managed');
+    const complaint = 'DevTools remote debugging is disallowed by the system admin.';
+    writeFileSync(path, `#!/bin/sh\necho '${complaint}' >&2\nexec sleep 1000\n`, { mode: 0o700 });
+    await expect(startBrowser(path, [])).rejects.toThrow('The administrator of this computer');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
   'a browser can keep files below folders with umlauts, whatever language it is started in',
   async () => {
     const path = join(folder, 'reader');
