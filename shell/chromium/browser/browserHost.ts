@@ -13,6 +13,7 @@ import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
 import { canDraw } from './canDraw';
 import type { DevToolsSession } from './devToolsConnection';
 import { readGraphicsDevice } from './graphicsDevice';
+import { setPageSize } from './setPageSize';
 
 /** A browser page in a window of its own. */
 export interface BrowserPage {
@@ -146,10 +147,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       await request.prepare(session, targetId);
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
-      if (options.isHeadless && !isFirst) {
-        const { width, height } = request;
-        await session.send('Browser.setContentsSize', { windowId, width, height });
-      }
+      if (options.isHeadless && !isFirst) await setPageSize(session, request.width, request.height);
       resolve({ session, targetId, windowId, isLoading: isFirst });
     } catch (error) {
       held.pages.delete(targetId);

@@ -1,7 +1,34 @@
 import type { Readable, Writable } from 'node:stream';
+import type Protocol from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
-type Commands = ProtocolMapping.Commands;
+/** A screen as browsers from version 141 on tell it; an older one tells of none. */
+export interface ScreenInfo {
+  readonly id: string;
+  readonly label: string;
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+  readonly availLeft: number;
+  readonly availTop: number;
+  readonly availWidth: number;
+  readonly availHeight: number;
+  readonly devicePixelRatio: number;
+  readonly orientation: Protocol.Emulation.ScreenOrientation;
+  readonly isInternal: boolean;
+}
+
+/**
+ * What a browser of version 138 understands: the package that declares it is as old on purpose. A younger call is named
+ * here, and whoever uses it can do without.
+ */
+type Commands = ProtocolMapping.Commands & {
+  'Emulation.getScreenInfos': {
+    paramsType: [];
+    returnType: { readonly screenInfos: readonly ScreenInfo[] };
+  };
+};
 type BrowserEvents = ProtocolMapping.Events;
 
 /** One line of commands and events: to the browser itself, or to one of its pages. */

@@ -6,7 +6,7 @@ import type {
   SharedTexture,
 } from '../../contract';
 import type { BrowserHost } from '../browser/browserHost';
-import type { DevToolsSession } from '../browser/devToolsConnection';
+import { setPageSize } from '../browser/setPageSize';
 import { createEvents } from '../events';
 import type { FrameLine, PageFrame } from '../frames/frameLine';
 import type { LivePage } from '../pages/page';
@@ -72,11 +72,6 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
     }
   }
 
-  async function fitContents(session: DevToolsSession) {
-    const { windowId } = await session.send('Browser.getWindowForTarget');
-    await session.send('Browser.setContentsSize', { windowId, ...size });
-  }
-
   async function open() {
     // The caller names the first address in this turn: the browser then starts with it.
     await new Promise((resolve) => setImmediate(resolve));
@@ -88,7 +83,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
       switches: ['--force-device-scale-factor=1'],
       async prepare(session, targetId) {
         followConsole(session, (message) => emit('console-message', message));
-        await Promise.all([live.follow(session, targetId), fitContents(session)]);
+        await Promise.all([live.follow(session, targetId), setPageSize(session, size.width, size.height)]);
       },
       crashed(details) {
         if (!isEnding) live.processGone(details);
@@ -119,7 +114,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
     setContentSize(width, height) {
       size = { width, height };
       opening
-        .then(({ session }) => fitContents(session))
+        .then(({ session }) => setPageSize(session, width, height))
         .catch(() => {
           // The window closed meanwhile.
         });

@@ -1,10 +1,9 @@
-import type Protocol from 'devtools-protocol';
 import type { Display, Displays } from '../../contract';
-import type { DevToolsSession } from '../browser/devToolsConnection';
+import type { DevToolsSession, ScreenInfo } from '../browser/devToolsConnection';
 import { createEvents } from '../events';
 import { createWatchedValue } from '../windows/watchedValue';
 
-function readDisplay(screen: Protocol.Emulation.ScreenInfo): Display {
+function readDisplay(screen: ScreenInfo): Display {
   return {
     // Its digits may name more than a number can hold exactly.
     id: Number(BigInt.asUintN(53, BigInt(screen.id))),

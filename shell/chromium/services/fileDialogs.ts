@@ -57,8 +57,10 @@ export async function pickSavePath(
       }),
       browser.on('Browser.downloadProgress', (download) => {
         if (download.guid !== guid || download.state === 'inProgress') return;
+        // Older browsers don't tell.
+        const { filePath } = download as { readonly filePath?: string };
         if (download.state === 'canceled') resolve(null);
-        else if (download.filePath) resolve(download.filePath);
+        else if (filePath) resolve(filePath);
         else reject(new Error('The browser does not say where the file is to be.'));
       }),
     ];
