@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { AppEvents, Application, ProcessMetrics } from '../../contract';
 import { createEvents, type EventSource, isHeldBack } from '../events';
 import { explainPath } from '../explainPath';
+import { folderWithLinks } from './folderWithLinks';
 import { type Identity, systemFolder } from './identity';
 import { acquireInstanceLock, type LockHolder } from './instanceLock';
 
@@ -123,7 +124,9 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
           return isFinishing || windows === 'closing' || (windows === 'none' && wasToldToQuit);
         },
       };
-      releaseLock ??= inDataFolder(folder, () => acquireInstanceLock(folder, launch, holder));
+      releaseLock ??= inDataFolder(folder, () =>
+        acquireInstanceLock(folderWithLinks(folder), launch, holder),
+      );
       return releaseLock !== null;
     },
     quit() {
