@@ -45,7 +45,7 @@ function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
 }
 
 /** What is wrong with the output as a whole, wherever the program goes. */
-export type OutputTrouble = 'silent' | 'failed' | 'display-refused' | DisplayLoss;
+export type OutputTrouble = 'silent' | 'failed' | 'refused' | 'display-refused' | DisplayLoss;
 
 export function findOutputTrouble({
   outputStatus,
@@ -57,6 +57,7 @@ export function findOutputTrouble({
   displayLoss: DisplayLoss | null;
 }): OutputTrouble | null {
   if (outputStatus?.diagnostics?.helperDemand?.answers === false) return 'silent';
+  if (outputStatus?.error === MONITOR_PICTURES_REFUSED) return 'refused';
   const displayError = readRecord(readRecord(outputStatus?.directDisplay)?.error);
   if (displayError?.message === MONITOR_PICTURES_REFUSED) return 'display-refused';
   return outputPhase === 'failed' ? 'failed' : displayLoss;

@@ -126,6 +126,9 @@ test('the bar tells first what the audience would notice, and offers no second s
   expect(notice(broken, { lamp: 'off' }, { outputTrouble: 'failed' })).toBe(
     'The output failed: restart-output',
   );
+  expect(notice(broken, { lamp: 'fault' }, { outputTrouble: 'refused' })).toBe(
+    "This browser can't perform: install another, such as Chrome: undefined",
+  );
 });
 
 test('trouble is found wherever the program goes', () => {
@@ -135,6 +138,7 @@ test('trouble is found wherever the program goes', () => {
   expect(find(to('display', 4), 'failed')).toBe('failed');
   const refused = { ...to('display', 4), directDisplay: { error: { message: MONITOR_PICTURES_REFUSED } } };
   expect(find(refused, 'failed')).toBe('display-refused');
+  expect(find({ ...to('syphon'), error: MONITOR_PICTURES_REFUSED }, 'failed')).toBe('refused');
   expect(find({ diagnostics: { helperDemand: { answers: false } } }, 'failed')).toBe('silent');
 });
 

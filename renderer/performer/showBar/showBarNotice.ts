@@ -36,6 +36,8 @@ export function resolveShowBarNotice({
   });
   if (outputTrouble === 'silent')
     return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
+  if (outputTrouble === 'refused')
+    return say('output:refused', "This browser can't perform: install another, such as Chrome");
   const chooseOutput = { id: 'choose-output', label: 'Choose output' } as const;
   if (outputTrouble === 'display-refused') {
     const message = "This browser can't fill a display: install another, such as Chrome";

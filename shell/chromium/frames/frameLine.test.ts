@@ -96,9 +96,21 @@ test.each<[string, (name: string) => void]>([
   await expect(shown).rejects.toMatchObject({ code: 'pictures-refused' });
 });
 
+test('a page that can give out no frame at all is known by that', async () => {
+  const refused = vi.fn();
+  line.receive(() => {}, refused);
+  const names = told.map(([, name]) => name as string);
+  expect(names).toHaveLength(4);
+  for (const name of names) say(['refused', name, 'Access denied']);
+  await vi.waitFor(() => expect(refused).toHaveBeenCalledOnce());
+});
+
 test('a frame of the page is lent until it is released', async () => {
   const frames: PageFrame[] = [];
-  line.receive((frame) => frames.push(frame));
+  line.receive(
+    (frame) => frames.push(frame),
+    () => {},
+  );
   const { name } = await placeNext(4);
   await vi.waitFor(() => expect(told).toContainEqual(['offer', name]));
   say(['frame', name, 2, 2, { render: 7 }]);

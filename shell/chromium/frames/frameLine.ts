@@ -27,8 +27,11 @@ export interface PageFrame extends FramePicture {
 export interface FrameLine {
   /** Settles when the page has the picture. `returned` comes once: the page has let go of it, or is gone. */
   show(picture: FramePicture, metadata: unknown, returned: () => void): Promise<void>;
-  /** Takes what the page gives out from now on. While all files are in use, the page drops its frames itself. */
-  receive(onFrame: (frame: PageFrame) => void): void;
+  /**
+   * Takes what the page gives out from now on. While all files are in use, the page drops its frames itself. `refused`
+   * comes when the browser gives it no file at all.
+   */
+  receive(onFrame: (frame: PageFrame) => void, refused: () => void): void;
   /** Has the page give out its last frame once more. */
   repeat(): void;
   readonly closed: Promise<void>;
@@ -163,9 +166,10 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       }
       return arrived;
     },
-    receive(onFrame) {
+    receive(onFrame, refused) {
       takeFrame = onFrame;
       if (pageFrameFolder) return;
+      let refusals = 0;
       const folder = createFrameFolder();
       pageFrameFolder = folder;
       for (let index = 0; index < PAGE_FRAMES; index++) {
@@ -176,7 +180,10 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
           tell(['offer', name]);
         };
         place(path).then(offer, ({ message }) => {
-          if (socket.readyState === socket.OPEN) warnOnce(`a page can't give out its frames: ${message}`);
+          if (socket.readyState !== socket.OPEN) return;
+          warnOnce(`a page can't give out its frames: ${message}`);
+          refusals += 1;
+          if (refusals === PAGE_FRAMES) refused();
         });
       }
     },

@@ -61,12 +61,15 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
     try {
       const opened = await openFrameLine();
       line = opened;
-      opened.receive((frame) => {
-        if (isEnding || line !== opened) return frame.release();
-        if (options.useSharedTexture ?? true) return emit('paint', lend(frame, platform));
-        frame.release();
-        emit('paint', null);
-      });
+      opened.receive(
+        (frame) => {
+          if (isEnding || line !== opened) return frame.release();
+          if (options.useSharedTexture ?? true) return emit('paint', lend(frame, platform));
+          frame.release();
+          emit('paint', null);
+        },
+        () => emit('paint-refused'),
+      );
     } catch {
       // The document is gone, or there is none yet. The next one is listened to when it comes.
     }

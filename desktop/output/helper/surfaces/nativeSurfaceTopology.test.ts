@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { OutputConfig } from '#shared';
+import { MONITOR_PICTURES_REFUSED, type OutputConfig } from '#shared';
 import { createNativeOutputRig, type NativeOutputRig } from '../testing/nativeOutputRig';
 
 let rig: NativeOutputRig;
@@ -110,6 +110,12 @@ test('a stage that has died is replaced; one that dies before it shows anything 
     expect(await configure({ enabledSinks: ['syphon'] })).toBeNull();
     expect(living()).toEqual([rig.getWindow()]);
   }
+});
+
+test('a stage whose browser gives no frames out is given up at once, and says why', async () => {
+  await configure(HOSTED);
+  rig.getWindow()!.refusePaint();
+  expect([rig.errors.at(-1), rig.sink.phase]).toEqual([MONITOR_PICTURES_REFUSED, 'unhealthy']);
 });
 
 test('a plain stage window is made anew for another size, and its session stays', async () => {

@@ -1,5 +1,10 @@
 import { readErrorMessage } from '#engine';
-import type { DirectDisplayConfig, OutputDisplayRecord, PixelSize } from '#shared';
+import {
+  type DirectDisplayConfig,
+  MONITOR_PICTURES_REFUSED,
+  type OutputDisplayRecord,
+  type PixelSize,
+} from '#shared';
 import type { OffscreenWindow } from '#shell';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
@@ -78,6 +83,10 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
         // The long-lived stage hears of it by itself.
         if (!stage.renderHost) lifecycle.markSinkUnhealthy('Render process exited.');
       }),
+    );
+    window.on(
+      'paint-refused',
+      whileCurrent(() => lifecycle.markSinkUnhealthy(MONITOR_PICTURES_REFUSED)),
     );
     window.on(
       'closed',

@@ -29,6 +29,7 @@ interface PlayedWindow extends OffscreenWindow {
   readonly told: string[];
   readonly sent: unknown[];
   paint(texture: SharedTexture | null): void;
+  refusePaint(): void;
   die(): void;
 }
 
@@ -129,6 +130,7 @@ export function createNativeOutputRig() {
       destroy: () => void setImmediate(end),
       isDestroyed: () => isDestroyed,
       paint: (texture: SharedTexture | null) => events.emit('paint', texture),
+      refusePaint: () => events.emit('paint-refused'),
       die() {
         pageEvents.emit('process-gone', { reason: 'killed', exitCode: 9 });
         end();
