@@ -24,6 +24,8 @@ export interface FrameInput {
   readonly elapsedSeconds: number;
   /** The canvas calls for every display frame, whether or not anybody asked. */
   readonly freeRunning: boolean;
+  /** The window is minimised, and whatever is drawn on the canvas is for nobody. */
+  readonly isUnseen: boolean;
   readonly surfaceSize: SurfaceSize;
   /** Device pixels per layout pixel that the canvas wants; absent where nobody scales it. */
   readonly canvasPixelRatio?: number;

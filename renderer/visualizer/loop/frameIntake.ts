@@ -17,6 +17,9 @@ import { timeStage } from './stageTiming';
  */
 const SOFTWARE_IDLE_FPS = 15;
 
+/** A picture that nobody sees only has to be that of the sound when its window comes back. */
+const UNSEEN_FPS = 2;
+
 /** Takes in what has changed since the last frame; null when nothing needs drawing. */
 export function beginFrame(
   context: LoopContext,
@@ -160,9 +163,10 @@ function takeLiveControls(context: LoopContext): void {
 
 function resolvePacingFps(
   context: LoopContext,
-  { freeRunning }: FrameInput,
+  { freeRunning, isUnseen }: FrameInput,
   instrument: RaymarchInstrument,
 ): number | null {
+  if (isUnseen) return UNSEEN_FPS;
   const idleFps = freeRunning && restsInSoftware(context, instrument) ? SOFTWARE_IDLE_FPS : null;
   return context.props.framePacingFps ?? idleFps;
 }

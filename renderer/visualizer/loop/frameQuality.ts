@@ -44,7 +44,8 @@ export function govern(
     // What the logo took says nothing of the pictures of a sound.
     counts: counts && Number.isFinite(context.lastSoundShownAtMs),
   });
-  instrument.runtimeState.observationMerging.enabled = governor.rung !== null;
+  // Between two frames that nobody sees, more sound may arrive than can wait.
+  instrument.runtimeState.observationMerging.enabled = governor.rung !== null || input.isUnseen;
   return governor.steps;
 }
 

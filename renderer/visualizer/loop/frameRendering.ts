@@ -268,7 +268,8 @@ function draw(
     return;
   }
   if (detail === 'fluent') {
-    if (presentations.hasRested || !input.freeRunning) forgetRest(diagnostics, frame.startedAtMs);
+    if (presentations.hasRested || !input.freeRunning || input.isUnseen)
+      forgetRest(diagnostics, frame.startedAtMs);
     presentations.endRest();
   }
   const { smaaAffordable } = applyDetail(context, frame, detail);

@@ -132,7 +132,7 @@ export function createSurface(
     props: allProps,
   });
   /** Runs display frames; answers how many of them were drawn. */
-  async function frames(count: number, { freeRunning = true } = {}) {
+  async function frames(count: number, { freeRunning = true, isUnseen = false } = {}) {
     const before = drawings.length;
     for (let frame = 0; frame < count; frame++) {
       seconds += 1 / 60;
@@ -141,6 +141,7 @@ export function createSurface(
         camera,
         elapsedSeconds: seconds,
         freeRunning,
+        isUnseen,
         surfaceSize: { width: 64, height: 64 },
         canvasPixelRatio: 1,
       });

@@ -93,12 +93,15 @@ export function useRenderLoop({ tesselGeometry, setIsEngineReady, ...props }: Re
   const [logFailure] = useState(() => createFailureLog('The render loop rests'));
   // A priority above 0 leaves all drawing to the loop.
   useFrame((state) => {
+    const freeRunning = state.frameloop === 'always';
     try {
       loop.frame({
         scene: state.scene,
         camera: state.camera,
         elapsedSeconds: state.clock.elapsedTime,
-        freeRunning: state.frameloop === 'always',
+        freeRunning,
+        // Who asks for frames one by one brings them to people elsewhere.
+        isUnseen: freeRunning && document.hidden,
         surfaceSize: state.size,
         canvasPixelRatio: state.viewport.dpr,
       });
