@@ -1,11 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
+import { useDistinctState } from './useDistinctState';
 
 export const CHROME_IDLE_MS = 2500;
 const CHROME_ACTIVITY_EVENTS = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const;
 
 /** Whether nobody has touched the window for a while; never so while disabled. */
 export function useChromeAutoHide({ enabled = true }: { enabled?: boolean } = {}): boolean {
-  const [isIdle, setIdle] = useState(false);
+  const [isIdle, setIdle] = useDistinctState(false);
   useEffect(() => {
     if (!enabled) return;
     let timer: ReturnType<typeof setTimeout>;
@@ -24,6 +25,6 @@ export function useChromeAutoHide({ enabled = true }: { enabled?: boolean } = {}
       for (const type of CHROME_ACTIVITY_EVENTS) window.removeEventListener(type, wake);
       setIdle(false);
     };
-  }, [enabled]);
+  }, [enabled, setIdle]);
   return enabled && isIdle;
 }

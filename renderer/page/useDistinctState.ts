@@ -1,6 +1,9 @@
 import { useCallback, useRef, useState } from 'react';
 
-/** State that is set far more often than it changes: React may render once more even for an equal value. */
+/**
+ * State that is set far more often than it changes, such as in every frame or with every move of the pointer. React
+ * itself would render once more even for an equal value, and keep each of them until it renders again.
+ */
 export function useDistinctState<Value>(
   initial: Value,
   isEqual: (previous: Value, next: Value) => boolean = Object.is,

@@ -1,6 +1,10 @@
-import { type RefObject, useEffect, useState } from 'react';
+import { type RefObject, useEffect } from 'react';
 import type { CameraPose } from '#engine';
+import { useDistinctState } from '../../page/useDistinctState';
 import { type CameraPositionReadout, formatCameraPositionReadout } from './cameraCoordinates';
+
+const isSame = (shown: CameraPositionReadout | null, next: CameraPositionReadout | null) =>
+  shown?.x === next?.x && shown?.y === next?.y && shown?.z === next?.z;
 
 /** The position on the screen in words, followed frame by frame while somebody looks. */
 export function useLivePosition(
@@ -8,15 +12,12 @@ export function useLivePosition(
   pose: CameraPose | null,
   poseRef: RefObject<CameraPose | null> | null,
 ): CameraPositionReadout | null {
-  const [live, setLive] = useState<CameraPositionReadout | null>(null);
+  const [live, setLive] = useDistinctState<CameraPositionReadout | null>(null, isSame);
   useEffect(() => {
     if (!isFollowing || !poseRef) return;
     let frame = 0;
     const follow = () => {
-      const next = formatCameraPositionReadout(poseRef.current);
-      setLive((shown) =>
-        shown?.x === next?.x && shown?.y === next?.y && shown?.z === next?.z ? shown : next,
-      );
+      setLive(formatCameraPositionReadout(poseRef.current));
       frame = requestAnimationFrame(follow);
     };
     follow();
@@ -24,6 +25,6 @@ export function useLivePosition(
       cancelAnimationFrame(frame);
       setLive(null);
     };
-  }, [isFollowing, poseRef]);
+  }, [isFollowing, poseRef, setLive]);
   return live ?? formatCameraPositionReadout(pose);
 }

@@ -1,12 +1,13 @@
-import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { type RefObject, useCallback, useEffect } from 'react';
+import { useDistinctState } from '../../page/useDistinctState';
 
 /**
  * Whether the pointer or the keyboard is in the dock. The focus that a mouse leaves on what it clicked doesn't count:
  * nobody is there any more, and the controls would never fade.
  */
 export function useDockPresence(dockRef: RefObject<HTMLElement | null>) {
-  const [isPointerInside, setPointerInside] = useState(false);
-  const [isFocusInside, setFocusInside] = useState(false);
+  const [isPointerInside, setPointerInside] = useDistinctState(false);
+  const [isFocusInside, setFocusInside] = useDistinctState(false);
 
   useEffect(() => {
     const follow = ({ target }: PointerEvent) =>
@@ -20,11 +21,11 @@ export function useDockPresence(dockRef: RefObject<HTMLElement | null>) {
       window.removeEventListener('pointermove', follow);
       page.removeEventListener('mouseleave', leave);
     };
-  }, [dockRef]);
+  }, [dockRef, setPointerInside]);
 
   const readFocus = useCallback(
     () => setFocusInside(Boolean(dockRef.current?.querySelector(':focus-visible'))),
-    [dockRef],
+    [dockRef, setFocusInside],
   );
   return { isPresent: isPointerInside || isFocusInside, readFocus };
 }
