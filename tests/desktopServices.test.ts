@@ -36,10 +36,10 @@ test('links leave the page where it is, and only known addresses open outside', 
   });
   await until('the window’s link is open', () => openedOutside().length === 1);
   await tessel.page.evaluate(() => {
-    location.href = 'https://github.com/';
+    location.href = 'https://api.tessel.example/';
   });
   await until('the page’s link is open', () => openedOutside().length === 2);
-  expect(openedOutside()).toEqual(['https://tessel.example/docs?about=a%20b', 'https://github.com/']);
+  expect(openedOutside()).toEqual(['https://tessel.example/docs?about=a%20b', 'https://api.tessel.example/']);
   expect(tessel.page.url()).toBe(address);
 });
 

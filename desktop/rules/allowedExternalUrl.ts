@@ -1,18 +1,9 @@
-import { DOWNLOAD_PAGE_ADDRESS, MAKER_ADDRESSES, OUTSIDE_ADDRESSES } from '#shared';
-
-/** The maker's own web site. */
-const DEFAULT_ALLOWED_EXTERNAL_ORIGINS: readonly string[] = [
-  MAKER_ADDRESSES.site,
-  MAKER_ADDRESSES.wwwSite,
-  MAKER_ADDRESSES.downloads,
-  ...(DOWNLOAD_PAGE_ADDRESS ? [DOWNLOAD_PAGE_ADDRESS] : []),
-];
+import { LINKS, MAKER_ADDRESSES } from '#shared';
 
 /** Everywhere a link of the interface may lead. */
 export const DEFAULT_ALLOWED_EXTERNAL_NAVIGATION_ORIGINS: readonly string[] = [
-  ...DEFAULT_ALLOWED_EXTERNAL_ORIGINS,
-  MAKER_ADDRESSES.api,
-  ...Object.values(OUTSIDE_ADDRESSES),
+  ...Object.values(MAKER_ADDRESSES),
+  ...Object.values(LINKS).filter((address) => address !== undefined),
 ];
 
 type ExternalUrlRefusal =

@@ -8,7 +8,7 @@ import type {
   UpdateDownloadProgress,
   UpdateOperations,
 } from '#shared';
-import { DOWNLOAD_PAGE_ADDRESS, UPDATE_MEMORY_LOST } from '#shared';
+import { LINKS, UPDATE_MEMORY_LOST } from '#shared';
 import type { ExternalUrlDecision } from '../rules/allowedExternalUrl';
 import type { UpdateReconciliation } from './attemptRecord';
 import { createFailure, readFailureCode } from './codedFailure';
@@ -87,7 +87,7 @@ export function createDesktopUpdateRuntime({
   outputSafety,
   installCoordinator,
   openExternal,
-  downloadPage = DOWNLOAD_PAGE_ADDRESS,
+  downloadPage = LINKS.downloadPage || null,
   now = Date.now,
   setIntervalImpl = setInterval,
   clearIntervalImpl = clearInterval,
