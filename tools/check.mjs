@@ -16,13 +16,13 @@ const ROOMS = [
   'tests',
 ];
 
-function run(title, command, args) {
+function run(title, command, args, advice = '') {
   return new Promise((resolve) => {
     const child = spawn(process.execPath, [join(ROOT, command), ...args], { cwd: ROOT });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk) => (output += chunk));
     child.on('close', (code) => {
-      if (code !== 0) console.error(`${title}:\n${output}`);
+      if (code !== 0) console.error(`${title}:\n${output}${advice}`);
       resolve(code === 0);
     });
   });
@@ -33,7 +33,12 @@ export async function check() {
   const faults = [...checkImports(), ...checkExports()];
   for (const fault of faults) console.error(fault);
   const results = await Promise.all([
-    run('style', 'node_modules/@biomejs/biome/bin/biome', ['check', '--colors=off']),
+    run(
+      'style',
+      'node_modules/@biomejs/biome/bin/biome',
+      ['check', '--colors=off'],
+      '`npx biome check --write` formats, and mends what it safely can.',
+    ),
     ...ROOMS.map((room) => run(room, 'node_modules/typescript/bin/tsc', ['-p', room])),
   ]);
   return faults.length === 0 && results.every(Boolean);
