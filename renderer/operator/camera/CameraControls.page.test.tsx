@@ -51,6 +51,10 @@ test('a typed position moves the camera, and what makes no view is explained', a
   for (const field of [x!, y!, z!]) await field.fill('0');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('That point is where the camera looks');
+  await x!.fill('40');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('stay within 32 of the center');
+  await x!.fill('0');
   await y!.fill('0,5');
   await z!.fill('7.8abc');
   await userEvent.keyboard('{Enter}');

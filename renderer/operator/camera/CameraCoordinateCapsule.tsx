@@ -1,5 +1,13 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
-import { type CameraPose, type CameraVector, levelCameraPose, normalizeStoredCameraPose } from '#engine';
+import {
+  type CameraPose,
+  type CameraVector,
+  LARGEST_CAMERA_DISTANCE,
+  levelCameraPose,
+  normalizeStoredCameraPose,
+  vectorLength,
+  viewOffset,
+} from '#engine';
 import { readTypedNumber } from '../../page/readTypedNumber';
 import {
   CAMERA_AXES,
@@ -130,6 +138,10 @@ export function CameraCoordinateCapsule({
     const pose = normalizeStoredCameraPose({ ...readCurrentPose(), position });
     if (Object.values(position).includes(null)) setError('Enter a number for x, y and z.');
     else if (!pose) setError('That point is where the camera looks; move it away from the center.');
+    else if (
+      vectorLength(viewOffset({ ...pose, position: position as CameraVector })) > LARGEST_CAMERA_DISTANCE
+    )
+      setError(`That point is too far out; stay within ${LARGEST_CAMERA_DISTANCE} of the center.`);
     else {
       onSelectPose?.(levelCameraPose(pose));
       stopEditing();
