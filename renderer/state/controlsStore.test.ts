@@ -127,9 +127,12 @@ test('a preset is saved, followed by changes of the look, and recalled whole', (
   expect(store.recallPreset({ slot: 1 })).toBe(true);
   store.setRecallCamera(true);
   expect(store.recallPreset({ name: 'Dense' })).toBe(true);
+  store.setRecallCamera(false);
+  expect(store.recallPreset({ slot: 1 })).toBe(true);
   expect(recalled.mock.calls).toEqual([
     [{ name: 'Dense', slot: 1, camera: null }],
     [{ name: 'Dense', slot: 1, camera: pose }],
+    [{ name: 'Dense', slot: 1, camera: null }],
   ]);
   expect(store.getSnapshot().controlsState).toMatchObject({ densityGain: 1, performanceHudEnabled: true });
   expect(Object.keys(controls())).toHaveLength(PRESET_CONTROL_KEYS.size + 1);

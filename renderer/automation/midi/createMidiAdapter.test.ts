@@ -173,7 +173,8 @@ describe('a device with feedback', () => {
 describe('learning', () => {
   test('takes the next controller that moves', async () => {
     const { turn, learned, commands, configure } = await play();
-    await configure({ learnTargets: createLearnTargets('volumeColor', 'brightness') });
+    const learnTargets = createLearnTargets('volumeColor', 'brightness');
+    await configure({ learnTargets, mappings: [map(7, 'densityGain')] });
     turn(7, 3);
     expect(learned).toEqual([
       {
