@@ -121,10 +121,11 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
 
   let executable: string | null = null;
   const requireBrowser = () => (executable ??= findBrowser() ?? application.fail(MISSING_BROWSER));
+  const browsersFolder = () => browserDataFolder(requireBrowser(), folderWithLinks(app.getPath('userData')));
   const browsers = createBrowsers({
     executable: requireBrowser,
-    folder: () =>
-      join(browserDataFolder(requireBrowser(), folderWithLinks(app.getPath('userData'))), helper ?? ''),
+    folder: () => join(browsersFolder(), helper ?? ''),
+    mainProfile: () => join(browsersFolder(), MAIN_BROWSER),
     server,
     switches: () => [
       ...webGpuFlags(),

@@ -83,18 +83,33 @@ test('settings that change while a microphone opens are the ones it runs with', 
   expect(session.getStatus().isLiveInputActive).toBe(true);
 });
 
-test('a microphone that never opens is given up, and its late answer changes nothing', async () => {
-  const { session } = check;
+/** Starts a microphone that opens only when it is told to, and lets a minute pass. */
+async function startSlowly() {
   let answer = () => {};
   getUserMedia.mockImplementationOnce(async (constraints) => {
     await new Promise<void>((resolve) => (answer = resolve));
     return MediaDevices.prototype.getUserMedia.call(navigator.mediaDevices, constraints);
   });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const start = session.startLiveInputStream();
+  const start = check.session.startLiveInputStream();
   start.catch(() => {});
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
+  return { start, answer: () => answer() };
+}
+
+test('a Mac may take its time to ask whether it may listen, and later openings may not', async () => {
+  const userAgent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Macintosh; Intel Mac OS X');
+  const { start, answer } = await startSlowly();
+  answer();
+  expect(await start).toBe(true);
+  await expect((await startSlowly()).start).rejects.toMatchObject({ code: 'device-unresponsive' });
+  userAgent.mockRestore();
+});
+
+test('a microphone that never opens is given up, and its late answer changes nothing', async () => {
+  const { session } = check;
+  const { start, answer } = await startSlowly();
   await expect(start).rejects.toMatchObject({ code: 'device-unresponsive' });
   expect(session.getStatus().sourceSession).toMatchObject({
     phase: 'error',

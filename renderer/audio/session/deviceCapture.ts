@@ -18,6 +18,7 @@ import {
   resolveLiveInputAnalysisClass,
 } from '#engine';
 import { createCaptureError } from '#shared';
+import { detectClientPlatform } from '../../page/clientPlatform';
 import { disconnectNode, stopStream } from './audioGraph';
 import type { AudioOutput } from './audioOutput';
 import type { LiveInputInterruptionDiagnostics } from './liveInputDiagnostics';
@@ -28,8 +29,10 @@ import { readTimingClock } from './timingClock';
 
 /** A muted track or a suspended context may recover within this time. */
 const INTERRUPTION_GRACE_MS = 1500;
-/** A driver may hang, and the system's question whether to allow it may never be answered. */
+/** A driver may hang. */
 const OPENING_PATIENCE_MS = 15_000;
+/** Before a Mac lets a browser listen for the first time, it asks people, who may have to be fetched. */
+const QUESTION_PATIENCE_MS = 120_000;
 
 type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
 
@@ -83,6 +86,10 @@ export function createDeviceCapture({
   let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
   let muteTimer: ReturnType<typeof setTimeout> | undefined;
   let contextTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Nobody asks any more whether this page may listen. */
+  let isAllowed = false;
+  /** The device that was found last, and what was plugged in beside it: none of that is it, whatever their names. */
+  let known: { readonly deviceId: string; readonly neighbours: readonly string[] } | null = null;
 
   const isLiveSession = (sessionId: number) =>
     source.read().kind === 'live' && source.read().sessionId === sessionId;
@@ -160,10 +167,16 @@ export function createDeviceCapture({
     try {
       const devices = await navigator.mediaDevices.enumerateDevices();
       const inputs = devices.filter(({ kind }) => kind === 'audioinput');
+      const ids = inputs.map((device) => device.deviceId);
+      if (deviceId !== null && ids.includes(deviceId)) {
+        known = { deviceId, neighbours: ids.filter((id) => id !== deviceId) };
+        return deviceId;
+      }
       const key = normalizeAudioDeviceLabelKey(deviceLabel);
-      if (key === '' || inputs.some((device) => device.deviceId === deviceId)) return deviceId;
-      const same = inputs.find(({ label }) => normalizeAudioDeviceLabelKey(label) === key);
-      return same?.deviceId ?? deviceId;
+      const others = known?.deviceId === deviceId ? known.neighbours : [];
+      const isSame = ({ deviceId: id, label }: MediaDeviceInfo) =>
+        normalizeAudioDeviceLabelKey(label) === key && !others.includes(id);
+      return (key !== '' && inputs.find(isSame)?.deviceId) || deviceId;
     } catch {
       return deviceId;
     }
@@ -195,6 +208,7 @@ export function createDeviceCapture({
         settings = requestedSettings;
         const constraints = buildLiveInputConstraints(deviceKind, foundId, settings);
         stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
+        isAllowed = true;
       } while (
         source.isCurrent(request) &&
         deviceKind !== 'system' &&
@@ -236,12 +250,14 @@ export function createDeviceCapture({
     pausePlayback();
     const request = source.begin('live-starting', 'starting');
     const silence = createDeferred<never>();
-    const timer = setTimeout(() => {
+    const giveUp = () => {
       if (!source.isCurrent(request)) return;
       const error = createCaptureError('device-unresponsive');
       fail(request, error);
       silence.reject(error);
-    }, OPENING_PATIENCE_MS);
+    };
+    const mayBeAsked = !isAllowed && detectClientPlatform(navigator) === 'macos';
+    const timer = setTimeout(giveUp, mayBeAsked ? QUESTION_PATIENCE_MS : OPENING_PATIENCE_MS);
     try {
       const opening = open(request, deviceId, normalizeLiveInputDeviceKind(deviceKind), deviceLabel);
       return await Promise.race([opening, silence.promise]);

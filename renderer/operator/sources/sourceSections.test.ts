@@ -34,6 +34,17 @@ test('without native capture the first loopback device stands for the system, or
   ]);
 });
 
+test('devices of one name are numbered, and keep their numbers however they are plugged in', () => {
+  const twins = [device('a', 'Interface'), device('b', ' Interface ')];
+  for (const devices of [twins, twins.toReversed()])
+    expect(
+      Object.fromEntries(
+        build([...devices, device('m', 'Desk')]).devices.map((row) => [row.deviceId, row.title]),
+      ),
+    ).toMatchObject({ a: 'Interface (1)', b: 'Interface (2)', m: 'Desk' });
+  expect(titles(build(twins.slice(1)).devices)).toContain('Interface');
+});
+
 test('with it, applications come first that play, and a background process only when it is chosen', () => {
   const applications = [
     application('Calm', false),

@@ -46,8 +46,18 @@ type ClassifyDevice = (device: InputDevice) => LiveInputDeviceKind;
 
 const LOOPBACK_TITLE = 'Loopback input';
 
+/** Numbers devices of one name, such as two equal interfaces. Their ids keep the order, however they are plugged in. */
+function tellApart(devices: readonly InputDevice[]): InputDevice[] {
+  return devices.map(({ deviceId, label }) => {
+    const twins = devices.filter((device) => label.trim() && device.label.trim() === label.trim());
+    if (twins.length < 2) return { deviceId, label };
+    const number = twins.filter((twin) => twin.deviceId <= deviceId).length;
+    return { deviceId, label: `${label.trim()} (${number})` };
+  });
+}
+
 function buildDeviceSourceOptions(devices: readonly InputDevice[], classify: ClassifyDevice): SourceOption[] {
-  const usable = devices.filter(({ deviceId }) => deviceId);
+  const usable = tellApart(devices.filter(({ deviceId }) => deviceId));
   const [first, ...others] = usable.filter((device) => classify(device) === 'system');
   const microphones = usable.filter((device) => classify(device) !== 'system');
   const describe = (title: string, subtitle: string) => (device: InputDevice) => ({

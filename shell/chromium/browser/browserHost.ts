@@ -9,7 +9,7 @@ import { GUARD_BINDING } from '../pages/pageScripts';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
 import { BROWSER_ENDED, type BrowserProcess, explainForbidden, startBrowser } from './browserProcess';
-import { prepareBrowserProfile, whenProfileIsFree } from './browserProfile';
+import { prepareBrowserProfile, shareDeviceIds, whenProfileIsFree } from './browserProfile';
 import { canDraw } from './canDraw';
 import type { DevToolsSession } from './devToolsConnection';
 import { readGraphicsDevice } from './graphicsDevice';
@@ -72,6 +72,8 @@ export interface BrowserHost {
 interface BrowserHostOptions {
   readonly executable: () => string;
   readonly profileFolder: () => string;
+  /** The profile behind the windows that people see. */
+  readonly mainProfile: () => string;
   readonly server: PageServer;
   readonly switches: () => readonly string[];
   /** Runs before any page may start. */
@@ -243,6 +245,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const address = request.address ?? EMPTY_PAGE;
     const path = new URL(address).pathname;
     const themeFolder = prepareBrowserProfile(profileFolder, { ...request, path });
+    shareDeviceIds(options.mainProfile(), profileFolder);
     // The first document is asked for at once, and waits until its bridge is in place.
     let prepared = () => {};
     const entrance = await options.server.listen(new Promise<void>((resolve) => (prepared = resolve)));

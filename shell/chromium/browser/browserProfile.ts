@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -97,6 +97,22 @@ export async function whenProfileIsFree(profileFolder: string, patienceMs = 5000
     }
     // Left by a browser that died, perhaps before this machine got another name, which the next one would ask about.
     return rm(lock, { force: true });
+  }
+}
+
+/** From these a browser makes the ids by which a page knows its sound devices. */
+const DEVICE_SALTS = 'Default/MediaDeviceSalts';
+
+/** Pages of this profile know each device by the same id as those of the other one. Only while none uses this one. */
+export function shareDeviceIds(otherProfile: string, profileFolder: string): void {
+  if (otherProfile === profileFolder) return;
+  const salts = join(profileFolder, DEVICE_SALTS);
+  try {
+    copyFileSync(join(otherProfile, DEVICE_SALTS), salts);
+    // What a killed browser left unfinished belongs to the old file.
+    rmSync(`${salts}-journal`, { force: true });
+  } catch {
+    // No page there has asked for devices yet: they are found by their names.
   }
 }
 

@@ -36,6 +36,8 @@ interface BrowsersOptions {
   readonly executable: () => string;
   /** Where their profiles lie. */
   readonly folder: () => string;
+  /** The profile behind the windows that people see, which another process may own. */
+  readonly mainProfile: () => string;
   readonly server: PageServer;
   /** On every command line. A debugging port is for the first one, and raised by one for each further. */
   readonly switches: () => readonly string[];
@@ -62,6 +64,7 @@ export function createBrowsers(options: BrowsersOptions): Browsers {
     const host = createBrowserHost({
       executable: options.executable,
       profileFolder: () => join(options.folder(), name),
+      mainProfile: options.mainProfile,
       server: options.server,
       switches: () => options.switches().map((text) => raisePort(text, place)),
       started: (browser) => options.applyRules(browser, session),
