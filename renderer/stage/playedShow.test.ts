@@ -41,6 +41,8 @@ function openHands(seed: number) {
   const turns = [{ at: Date.now(), isLive: false }];
   /** Something has happened since the last press that may have ended the show, and may not. */
   let isUncertain = false;
+  /** What the last press was said to. */
+  let pressedStage: ReturnType<typeof show.readStage> = null;
   let chosenAt = 0;
   let lostAt = 0;
 
@@ -52,6 +54,8 @@ function openHands(seed: number) {
   devices.onFailure = () => {
     const failedAt = Date.now();
     const stage = show.readStage();
+    // One that goes on with a show tries a device again for a while.
+    if (stage !== pressedStage && wanted.source !== 'system') return;
     isUncertain = true;
     setTimeout(() => {
       const pressedAt = turns.at(-1)!.at;
@@ -84,6 +88,7 @@ function openHands(seed: number) {
       const { liveButtonDisabled, onAirPhase, toggleLive } = show.readBar();
       if (!wanted.isPerformer || liveButtonDisabled) return;
       turn(onAirPhase !== 'on-air');
+      pressedStage = show.readStage();
       void toggleLive();
     },
     mode() {
@@ -210,6 +215,8 @@ async function play(seed: number, script?: readonly (Act | number)[]): Promise<r
 
 const READY = ['mode', 2000] as const;
 const LIVE = [...READY, 'live button', 1000] as const;
+/** For most of a second. */
+const REFUSING = Array.from({ length: 9 }, () => ['sources refuse', 90] as const).flat();
 
 test.each<[string, readonly (Act | number)[]]>([
   ['the source that was chosen last goes live', [...LIVE, 'live button', 500, 'system', 'live button']],
@@ -232,6 +239,7 @@ test.each<[string, readonly (Act | number)[]]>([
     [...READY, 'sources refuse', 'live button', 2000, 'stage dies'],
   ],
   ['a device that was lost comes back', [...LIVE, 'source is lost']],
+  ['one that another stage has to wait for, too', [...LIVE, 'stage dies', ...REFUSING]],
   ['another one takes the place of a lost device', [...LIVE, 'source is lost', 100, 'line']],
   ['another stage shows the same view', [...LIVE, 'top view', 500, 'stage dies']],
   ['a view outlasts the end before it', [...LIVE, 'window line breaks', 2, 'live button', 2, 'top view']],

@@ -70,6 +70,8 @@ export interface AuthoritativeCommandPayloads {
   'output-config:sync': { readonly config: Partial<StageOutputConfig> };
   'live-input:start': {
     readonly desiredActive: true;
+    /** The show was live already, on a stage or over a line that is gone. */
+    readonly isContinued?: boolean;
     readonly requestedLiveInputSelection: RequestedLiveSelection | null;
     readonly liveInputSettings: LiveInputSettings;
   };
@@ -90,6 +92,8 @@ export type OutputAuthoritativeCommand<Type extends AuthoritativeCommandType = A
     readonly payload: AuthoritativeCommandPayloads[Each];
     /** Added by the coordinator: the stage applies each id once, and no command without one. */
     readonly commandId?: string;
+    /** Added by the coordinator: an earlier page, or this one over an earlier line, has had it before. */
+    readonly replay?: boolean;
     readonly sink?: OutputSink;
     readonly sinkSessionId?: string;
   };

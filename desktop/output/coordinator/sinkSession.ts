@@ -133,7 +133,8 @@ export function createSinkSession(options: SinkSessionOptions): SinkSession {
           ? (durationMs ?? 0)
           : averageMs + ((durationMs ?? averageMs) - averageMs) * AVERAGE_WEIGHT,
     });
-    for (const command of cache.getCachedCommandMessages()) deliver(command);
+    for (const command of cache.getCachedCommandMessages())
+      deliver({ ...command, payload: { ...command.payload, replay: true } });
     changed(true);
   }
 

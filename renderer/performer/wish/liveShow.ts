@@ -77,7 +77,12 @@ export function createLiveShow({
       // The show is to begin with the controls as they are now.
       bus.flushFrameCoherentAuthoritativeCommandsNow();
       const liveInputSettings = readLiveInputSettings(readControls());
-      const start = { desiredActive: true, requestedLiveInputSelection: source, liveInputSettings } as const;
+      const start = {
+        desiredActive: true,
+        isContinued: knownId !== null,
+        requestedLiveInputSelection: source,
+        liveInputSettings,
+      } as const;
       request = bus.sendImmediateAuthoritativeCommand('liveInputToggle', 'live-input:start', start, knownId);
     } else {
       const stop = { desiredActive: false } as const;
