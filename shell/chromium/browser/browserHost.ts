@@ -14,6 +14,7 @@ import { canDraw } from './canDraw';
 import type { DevToolsSession } from './devToolsConnection';
 import { readGraphicsDevice } from './graphicsDevice';
 import { setPageSize } from './setPageSize';
+import { keepSoundServer } from './soundServer';
 
 /** A browser page in a window of its own. */
 export interface BrowserPage {
@@ -270,6 +271,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const held: Running = { browser, pages: new Map(), expected: null, isKilled: false, isReplaced: false };
       live = held;
       follow(held);
+      const findPage = () => {
+        const [found] = held.pages;
+        return found && { frameId: found[0], session: found[1].session };
+      };
+      browser.exited.then(keepSoundServer(browser.devTools, findPage));
       readGraphicsDevice(browser.devTools).then(
         (device) => (graphicsDevice = device),
         // It has ended.

@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { DevToolsSession } from './devToolsConnection';
+import { keepSoundServer } from './soundServer';
+
+/** Takes lines and never speaks. */
+async function openServer(path: string) {
+  const lines = new Set<Socket>();
+  const server = createServer((line) => lines.add(line)).listen(path);
+  await once(server, 'listening');
+  return {
+    countLines: () => lines.size,
+    async end() {
+      for (const line of lines) line.destroy();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
+
+test.runIf(process.platform === 'linux')(
+  'a sound server that starts anew gets a new audio process, unless the browser still knows its devices',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
+    const path = join(folder, 'native');
+    vi.stubEnv('PULSE_SERVER', `unix:${path}`);
+    const audio = spawn('sleep', ['60'], { argv0: 'audio.mojom.AudioService' });
+    const answers: Partial<Record<string, unknown>> = {
+      'SystemInfo.getProcessInfo': { processInfo: [{ id: process.pid }, { id: audio.pid }] },
+      'Page.createIsolatedWorld': { executionContextId: 1 },
+    };
+    const counts = [2, 0];
+    const session = {
+      send: async (method: string) => answers[method] ?? { result: { value: counts.shift() } },
+    } as unknown as DevToolsSession;
+    let server = await openServer(path);
+    const stop = keepSoundServer(session, () => ({ session, frameId: '' }));
+    try {
+      for (const left of [1, 0]) {
+        await vi.waitUntil(() => server.countLines() > 0, { timeout: 20_000 });
+        expect(audio.signalCode).toBe(null);
+        await server.end();
+        server = await openServer(path);
+        await vi.waitUntil(() => counts.length === left, { timeout: 20_000 });
+      }
+      if (audio.signalCode === null) await once(audio, 'exit');
+      expect(audio.signalCode).toBe('SIGKILL');
+    } finally {
+      stop();
+      await server.end();
+      audio.kill('SIGKILL');
+      vi.unstubAllEnvs();
+      rmSync(folder, { recursive: true, force: true });
+    }
+  },
+);
