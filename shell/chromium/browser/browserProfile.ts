@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +7,7 @@ import type { Rectangle } from '../../contract';
 import { explainPath } from '../explainPath';
 import { isAlive } from '../isAlive';
 import { PAGE_HOST } from '../pages/pageAddresses';
+import { removeSync } from '../removeSync';
 import { killBrowser } from './browserProcess';
 
 type Settings = { [key: string]: Settings | unknown };
@@ -110,7 +111,7 @@ export function shareDeviceIds(otherProfile: string, profileFolder: string): voi
   try {
     copyFileSync(join(otherProfile, DEVICE_SALTS), salts);
     // What a killed browser left unfinished belongs to the old file.
-    rmSync(`${salts}-journal`, { force: true });
+    removeSync(`${salts}-journal`);
   } catch {
     // No page there has asked for devices yet: they are found by their names.
   }

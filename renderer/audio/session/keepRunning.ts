@@ -1,0 +1,83 @@
+/** The system's own choice, or none; the platform's types don't know of this yet. */
+type ContextSink = '' | { readonly type: 'none' };
+type SinkContext = AudioContext & {
+  readonly sinkId: ContextSink;
+  setSinkId(sink: ContextSink): Promise<void>;
+};
+
+const SILENCE: ContextSink = { type: 'none' };
+
+const WATCH_INTERVAL_MS = 1000;
+/** A device that just begins may let time stand still for a second and a half. */
+const STANDSTILL_MS = 3000;
+/** What a device has to play before it is trusted. */
+const TRIAL_SECONDS = 0.2;
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function hasDevice(): Promise<boolean> {
+  const devices = await navigator.mediaDevices.enumerateDevices();
+  return devices.some(({ kind }) => kind === 'audiooutput');
+}
+
+/** Tries the system's device with a context of its own: one that is asleep is listed like any other. */
+async function canPlay(): Promise<boolean> {
+  if (!(await hasDevice())) return false;
+  const trial = new AudioContext();
+  const endsAtMs = performance.now() + STANDSTILL_MS;
+  while (trial.currentTime < TRIAL_SECONDS && performance.now() < endsAtMs) await sleep(50);
+  const hasPlayed = trial.currentTime >= TRIAL_SECONDS;
+  await trial.close();
+  return hasPlayed;
+}
+
+/**
+ * Keeps a context running whatever becomes of the device that it plays on. Without one, time and analysis go on in
+ * silence, so that nobody who plays, pauses, seeks or captures ever waits for a device; and it is heard again by itself
+ * as soon as there is one.
+ */
+export function keepRunning(given: AudioContext): void {
+  const context = given as SinkContext;
+  let isSearching = false;
+  let reachedSeconds = 0;
+  let movedAtMs = performance.now();
+
+  async function moveTo(sink: ContextSink): Promise<void> {
+    // A start that has failed is still under way for the platform, and the next one would wait for it.
+    await context.suspend();
+    try {
+      await context.setSinkId(sink);
+    } finally {
+      await context.resume();
+    }
+  }
+
+  async function goOnInSilence(): Promise<void> {
+    await moveTo(SILENCE).catch(() => {});
+    if (isSearching) return;
+    isSearching = true;
+    while (context.state !== 'closed' && context.sinkId !== '') {
+      if (await canPlay().catch(() => false)) {
+        await Promise.race([moveTo('').catch(() => {}), sleep(STANDSTILL_MS)]);
+        if (context.state === 'suspended') await moveTo(SILENCE).catch(() => {});
+      } else await sleep(WATCH_INTERVAL_MS);
+    }
+    isSearching = false;
+  }
+
+  // The device is gone, or the browser's audio process.
+  context.addEventListener('error', goOnInSilence);
+  // A device that fell asleep says nothing.
+  const watch = setInterval(() => {
+    if (context.state === 'closed') return clearInterval(watch);
+    const isMoving = context.state !== 'running' || context.currentTime !== reachedSeconds;
+    reachedSeconds = context.currentTime;
+    if (isMoving) movedAtMs = performance.now();
+    else if (performance.now() - movedAtMs > STANDSTILL_MS) void goOnInSilence();
+  }, WATCH_INTERVAL_MS);
+  // Without any device, a context believes for ever that it plays on one.
+  hasDevice().then(
+    (isThere) => void (isThere || goOnInSilence()),
+    () => {},
+  );
+}
