@@ -1,83 +1,32 @@
 import { spawnSync } from 'node:child_process';
 import type { Locator, Page } from 'playwright';
 import { afterEach, beforeEach, test } from 'vitest';
-import { openStructureReceiver } from '../desktop/automation/structureExport/structureReceiver.fixture';
 import { openSoundServer, readTone, type SoundServer } from '../native/audio-capture/testing/openSoundServer';
 import { processesOf } from './ownProcesses';
-import { analyseSound } from './sounds/analyseSound';
-import { tone } from './sounds/generatedSounds';
 import { findWindow, openTessel, type TesselApp, until } from './tesselApp';
+import { openToneWatch, type ToneWatch } from './toneWatch';
 
 /** A crowded machine falls behind the sound, rests, and begins anew. */
 const PATIENCE_MS = 90_000;
-const RATE = 48000;
 
 let sound: SoundServer;
-let receiver: Awaited<ReturnType<typeof openStructureReceiver>>;
+let watch: ToneWatch;
 let tessel: TesselApp;
 
 beforeEach(async () => {
   sound = await openSoundServer();
-  receiver = await openStructureReceiver();
   tessel = await openTessel({ env: { ...sound.env, TESSEL_PLATFORM: 'darwin' } });
   // A small picture leaves the processor to the sound.
   await tessel.page.setViewportSize({ width: 800, height: 600 });
-  const { port: targetPort } = receiver;
-  const structureExport = {
-    enabled: true,
-    protocol: 'osc',
-    targetHost: '127.0.0.1',
-    targetPort,
-    updateRateHz: 30,
-  } as const;
-  await tessel.page.evaluate((config) => desktopApi!.output.configureOutput(config), { structureExport });
+  watch = await openToneWatch(tessel.page);
 });
 afterEach(async () => {
   await tessel?.quit();
-  receiver?.close();
+  watch?.close();
   sound?.close();
 });
 
-interface Moments {
-  readonly pressureMoments: ArrayLike<number>;
-  readonly velocityMoments: ArrayLike<number>;
-}
-/** How much each shell moves. */
-const readShells = ({ pressureMoments, velocityMoments }: Moments, shellCount: number) =>
-  Array.from({ length: shellCount }, (_, shell) => {
-    const diagonal = shell * (shellCount + 1);
-    return Math.sqrt(pressureMoments[diagonal]! + velocityMoments[diagonal]!);
-  });
-
-function expectShells(frequencies: readonly number[]): number[] {
-  const mix = (timeSeconds: number) =>
-    frequencies.reduce((sum, frequency) => sum + tone(frequency)(timeSeconds, 0), 0);
-  for (const { observation, topology } of analyseSound(mix))
-    if (observation.endSample > RATE) return readShells(observation, topology.shellCount);
-  return [];
-}
-
-/** 1 for the same shells, however loud. */
-function compare(ours: readonly number[], theirs: readonly number[]): number {
-  const multiply = (a: readonly number[], b: readonly number[]) =>
-    a.reduce((sum, value, at) => sum + value * b[at]!, 0);
-  return multiply(ours, theirs) / Math.sqrt(multiply(ours, ours) * multiply(theirs, theirs));
-}
-
-/** Waits until the picture is made of these tones, and of nothing else. */
-async function seeTones(...frequencies: readonly number[]): Promise<void> {
-  const expected = expectShells(frequencies);
-  receiver.states.length = 0;
-  await until(
-    `the picture shows ${frequencies.join(' and ')} Hz`,
-    () => {
-      const state = receiver.states.at(-1);
-      if (!state) return false;
-      return compare(readShells(state.arrays as unknown as Moments, expected.length), expected) > 0.98;
-    },
-    PATIENCE_MS,
-  );
-}
+const seeTones = (...frequencies: readonly number[]) => watch.seeTones(...frequencies);
 
 const button = (name: string) => tessel.page.getByRole('button', { name, exact: true });
 const source = (name: string) => tessel.page.getByTestId('sources-sheet').getByText(name, { exact: true });

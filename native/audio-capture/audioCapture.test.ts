@@ -85,7 +85,7 @@ test('one program is heard without its neighbour, the system without its owner, 
 test('a sound server that ends is no crash: the capture says so, and so does the next question', async () => {
   const { capture } = await openCapture({ type: 'system', processes: [], ownerPids: [] });
   expect(getNativeCaptureAvailability()).toEqual({ available: true });
-  sound.server.kill('SIGKILL');
+  await sound.stop();
   await vi.waitUntil(() => capture.progress().reason === 'sound-server-lost', PATIENCE);
   await capture.close();
   expect(getNativeCaptureAvailability()).toEqual({ available: false, reason: 'sound-server-unavailable' });

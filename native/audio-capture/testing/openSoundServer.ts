@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,7 +18,7 @@ function* tone(frequency: number, soundingTenths: number): Generator<Buffer> {
     yield tenth < soundingTenths ? Buffer.from(samples.buffer) : silence;
 }
 
-/** A sound server of its own, without any device, and programs that play through it. */
+/** A sound server of its own, whose devices are only imitated, and programs that play through it. */
 export async function openSoundServer() {
   const folder = mkdtempSync(join(tmpdir(), 'tessel-sound-'));
   const socket = join(folder, 'socket');
@@ -33,24 +34,30 @@ export async function openSoundServer() {
     child.once('exit', () => children.delete(child));
     return child;
   };
-  const modules = [
-    `module-native-protocol-unix socket=${socket}`,
-    `module-null-sink sink_name=out rate=${RATE}`,
-  ];
-  const server = own(
-    spawn(
-      'pulseaudio',
-      [
-        ...['-n', '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no'],
-        ...modules.flatMap((module) => ['-L', module]),
-      ],
-      { env: { ...env, PULSE_SERVER: '' }, stdio: 'ignore' },
-    ),
-  );
-  while (spawnSync('pactl', ['info'], { env, stdio: 'ignore' }).status !== 0) {
-    if (server.exitCode !== null) throw new Error('The sound server could not be started.');
-    await new Promise((resolve) => setTimeout(resolve, 50));
+  /** Gives what the server answers. */
+  const order = (...args: readonly string[]): string => {
+    const { status, stdout, stderr } = spawnSync('pactl', args, { env, encoding: 'utf8' });
+    if (status !== 0) throw new Error(`pactl ${args.join(' ')}: ${stderr}`);
+    return stdout.trim();
+  };
+  /** What makes each device, and under which number it is plugged in. */
+  const devices = new Map<string, { readonly module: readonly string[]; readonly number: string }>();
+  const plug = (name: string, ...module: readonly string[]) =>
+    void devices.set(name, { module, number: order('load-module', ...module) });
+
+  async function start(): Promise<ChildProcess> {
+    const line = `module-native-protocol-unix socket=${socket}`;
+    const args = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no', '-L', line];
+    const started = own(spawn('pulseaudio', args, { env: { ...env, PULSE_SERVER: '' }, stdio: 'ignore' }));
+    while (spawnSync('pactl', ['info'], { env, stdio: 'ignore' }).status !== 0) {
+      if (started.exitCode !== null) throw new Error('The sound server could not be started.');
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return started;
   }
+  let server = await start();
+  const plugOutput = () => plug('out', 'module-null-sink', 'sink_name=out', `rate=${RATE}`);
+  plugOutput();
 
   /** All that is played here, in one channel of 32-bit samples, until the stream is destroyed. */
   function record(): Readable {
@@ -90,7 +97,26 @@ export async function openSoundServer() {
       }
       return samples;
     },
-    server,
+    /** Speakers; there are some from the beginning. */
+    plugOutput,
+    /** An input that hears a tone. Several may bear the same label. */
+    plugInput(name: string, label: string, frequency: number) {
+      const properties = `source_properties=device.description=${label}`;
+      plug(name, 'module-sine-source', `source_name=${name}`, properties, `frequency=${frequency}`);
+    },
+    unplug(name: string) {
+      order('unload-module', devices.get(name)!.number);
+      devices.delete(name);
+    },
+    async stop() {
+      server.kill('SIGKILL');
+      await once(server, 'exit');
+    },
+    /** After it was stopped, with the same devices. */
+    async startAgain() {
+      server = await start();
+      for (const [name, { module }] of [...devices]) plug(name, ...module);
+    },
     close() {
       process.off('exit', closeAll);
       closeAll();
