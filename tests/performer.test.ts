@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { processesOf } from './ownProcesses';
-import { clickAwake, openTessel, type TesselApp, until } from './tesselApp';
+import { clickAwake, openTessel, seeLiveButton as seeButton, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
@@ -30,17 +30,7 @@ afterEach(async () => {
 const liveButton = () => tessel.page.getByTestId('source-live-button');
 const mode = (name: 'Listen' | 'Perform') => tessel.page.getByRole('button', { name, exact: true });
 
-/** Moves the pointer as well: without anybody there, the bar leaves only a strip. */
-async function seeLiveButton(label: string): Promise<void> {
-  await until(
-    `the live button says "${label}"`,
-    async () => {
-      await tessel.page.mouse.move(300 + Math.random() * 50, 300);
-      return (await liveButton().innerText()) === label;
-    },
-    PATIENCE_MS,
-  );
-}
+const seeLiveButton = (label: string) => seeButton(tessel.page, label, PATIENCE_MS);
 
 const followOutput = () =>
   tessel.page.evaluate(() => {

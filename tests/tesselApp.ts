@@ -84,6 +84,17 @@ export const clickAwake = (target: Locator, group?: Locator) =>
     return true;
   });
 
+/** Moves the pointer as well: without anybody there, the show bar leaves only a strip. */
+export const seeLiveButton = (page: Page, label: string, patienceMs = PATIENCE_MS) =>
+  until(
+    `the live button says "${label}"`,
+    async () => {
+      await page.mouse.move(300 + Math.random() * 50, 300);
+      return (await page.getByTestId('source-live-button').innerText()) === label;
+    },
+    patienceMs,
+  );
+
 /** As if they came from the file manager. */
 export async function dropFiles(page: Page, files: string[]): Promise<void> {
   const session = await page.context().newCDPSession(page);
