@@ -99,6 +99,8 @@ export async function openSoundServer() {
     },
     /** Speakers; there are some from the beginning. */
     plugOutput,
+    /** Asleep, they are listed, and take no sound. */
+    letSpeakersSleep: (isAsleep: boolean) => void order('suspend-sink', 'out', String(isAsleep)),
     /** An input that hears a tone. Several may bear the same label. */
     plugInput(name: string, label: string, frequency: number) {
       const properties = `source_properties=device.description=${label}`;
