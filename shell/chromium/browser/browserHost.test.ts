@@ -30,6 +30,7 @@ test.skipIf(process.platform === 'win32')(
     const host = createBrowserHost({
       executable: () => executable,
       profileFolder: () => join(folder, 'profile'),
+      mainProfile: () => join(folder, 'profile'),
       server: { listen: async () => ({ port: 1, close() {} }) } as unknown as PageServer,
       switches: () => [],
       started: async (browser) => void (await browser.send('Browser.grantPermissions', { permissions: [] })),
