@@ -1,6 +1,6 @@
 // The whole program of the page that fills a screen: it shows the program's pictures, and black whenever there are
 // none. The page itself has no script, and none of this is within its reach.
-import { DISPLAY_OUTPUT_CHANNELS, LAST_PICTURE_MS, MONITOR_PICTURES_REFUSED, SCREEN_PAGE } from '#shared';
+import { DISPLAY_OUTPUT_CHANNELS, LAST_PICTURE_MS, SCREEN_PAGE } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
@@ -47,7 +47,6 @@ addEventListener('DOMContentLoaded', () => {
         canvas.style.visibility = 'hidden';
       }, LAST_PICTURE_MS);
     clearTimeout(retry);
-    if (error === MONITOR_PICTURES_REFUSED) return;
     // Nobody is here to be asked: a GPU that was lost, or a picture that couldn't be drawn, is tried anew without end.
     if (phase === 'unavailable' && error) retry = setTimeout(monitor.retry, RETRY_DELAY_MS);
   });

@@ -39,9 +39,6 @@ export interface MonitorResources {
   readonly quarantinedReads: number;
 }
 
-/** The error of a host whose page can't be given pictures, now or later. */
-export const MONITOR_PICTURES_REFUSED = 'The browser gives this page no pictures.';
-
 /** How the host of a preview or of a Display output fares. */
 export interface MonitorState {
   readonly phase: MonitorPhase;

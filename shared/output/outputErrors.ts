@@ -37,3 +37,6 @@ const PAGE_IS_GONE = 'The page is gone.';
 export function isDisposedRendererFrameError(error: unknown): boolean {
   return readErrorMessage(error).includes(PAGE_IS_GONE);
 }
+
+/** The error of an output whose page can show pictures, but whose browser gives none of them out. */
+export const PROGRAM_PICTURES_REFUSED = 'The browser gives no pictures out.';

@@ -24,9 +24,6 @@ export interface ImportedTexture {
 /** Lends pictures to pages without copying them to each. */
 export interface SharedTextures {
   importSharedTexture(texture: TextureImport): ImportedTexture;
-  /**
-   * Settles when the page has it. The page finds the metadata, plain data, beside the picture. Fails with the code
-   * "pictures-refused" where the browser gives the page no room for any.
-   */
+  /** Settles when the page has it. The page finds the metadata, plain data, beside the picture. */
   sendSharedTexture(frame: Frame, texture: ImportedTexture, metadata: unknown): Promise<void>;
 }

@@ -44,8 +44,6 @@ export interface MonitorConsumer {
   readonly epoch: string;
   readonly recoveries: number;
   forceGeneration: boolean;
-  /** How often its browser has refused a picture since it last showed one. */
-  refusals: number;
   /** The last picture that it has shown. */
   watermark: { readonly frameSequence: bigint; readonly imageEpoch: string; readonly leaseId: bigint } | null;
   active: boolean;

@@ -1,11 +1,6 @@
 import type { MonitorCapabilityTransport } from '@tessel/vexan';
 import { readErrorMessage } from '#engine';
-import {
-  MONITOR_PICTURES_REFUSED,
-  MONITOR_PROTOCOL_VERSION,
-  type MonitorPhase,
-  OUTPUT_HELPER_COMMANDS,
-} from '#shared';
+import { MONITOR_PROTOCOL_VERSION, type MonitorPhase, OUTPUT_HELPER_COMMANDS } from '#shared';
 import type {
   HeldBacking,
   MonitorGeneration,
@@ -28,10 +23,7 @@ export interface MonitorReconciler<Child> {
   whenIdle(): Promise<void>;
   /** Settles with true once the producer sends nothing more. */
   deactivate(consumer?: MonitorHostState<Child>['consumer']): Promise<boolean>;
-  /**
-   * Ends the delivery that this was about, if it is still the current one. Another one follows by itself, unless the
-   * page's browser takes no pictures.
-   */
+  /** Ends the delivery that this was about, if it is still the current one. Another one follows by itself. */
   fail(intent: MonitorIntent<Child>, failure: unknown): void;
   /** The same for a page that can't show pictures: it comes back with a renderer of its own. */
   endDelivery(intent: MonitorIntent<Child>, failure: unknown): void;
@@ -55,8 +47,6 @@ export interface MonitorReconcilerOptions<Child extends ProducerProcess> {
 
 /** What fails once, as with a page whose connection has broken, may succeed soon after. */
 const RETRY_DELAY_MS = 500;
-/** A browser that has refused so many one after the other refuses them all. */
-const MOST_REFUSALS = 3;
 
 export function createMonitorReconciler<Child extends ProducerProcess>({
   state,
@@ -86,9 +76,6 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
 
   function fail(intent: MonitorIntent<Child>, failure: unknown) {
     if (!state.isCurrent(intent)) return;
-    const consumer = state.consumer!;
-    if ((failure as { code?: unknown } | null)?.code === 'pictures-refused') consumer.refusals += 1;
-    if (consumer.refusals >= MOST_REFUSALS) return endDelivery(intent, MONITOR_PICTURES_REFUSED);
     endDelivery(intent, failure);
     setTimeout(() => {
       if (!state.isCurrent(intent)) return;

@@ -177,7 +177,6 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
         epoch,
         recoveries,
         forceGeneration: recover === true,
-        refusals: 0,
         watermark: null,
         active: true,
         paused: false,
@@ -330,7 +329,6 @@ export function createProgramMonitorHost<Child extends ProducerProcess>(
       if (watermark && frameSequence < watermark.frameSequence) return false;
       if (watermark?.imageEpoch === imageEpoch && leaseId <= watermark.leaseId) return false;
       consumer.watermark = { frameSequence, imageEpoch, leaseId };
-      consumer.refusals = 0;
       state.notePresentation(delivery);
       state.publish('presenting');
       return true;

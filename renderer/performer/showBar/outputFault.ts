@@ -1,10 +1,10 @@
 import {
   AUTHORITATIVE_RENDER_HOST_RUNTIME_MODE,
-  MONITOR_PICTURES_REFUSED,
   normalizeProgramOutputSelection,
   normalizeStageRuntimeStatus,
   normalizeStatusText,
   type OutputStatus,
+  PROGRAM_PICTURES_REFUSED,
   readAuthoritativeStageRuntimeStatus,
   readRecord,
   type StageRuntimeStatus,
@@ -45,7 +45,7 @@ function isAuthoritativeOutputRequested(status: OutputStatus): boolean {
 }
 
 /** What is wrong with the output as a whole, wherever the program goes. */
-export type OutputTrouble = 'silent' | 'failed' | 'refused' | 'display-refused' | DisplayLoss;
+export type OutputTrouble = 'silent' | 'failed' | 'refused' | DisplayLoss;
 
 export function findOutputTrouble({
   outputStatus,
@@ -57,9 +57,7 @@ export function findOutputTrouble({
   displayLoss: DisplayLoss | null;
 }): OutputTrouble | null {
   if (outputStatus?.diagnostics?.helperDemand?.answers === false) return 'silent';
-  if (outputStatus?.error === MONITOR_PICTURES_REFUSED) return 'refused';
-  const displayError = readRecord(readRecord(outputStatus?.directDisplay)?.error);
-  if (displayError?.message === MONITOR_PICTURES_REFUSED) return 'display-refused';
+  if (outputStatus?.error === PROGRAM_PICTURES_REFUSED) return 'refused';
   return outputPhase === 'failed' ? 'failed' : displayLoss;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { MONITOR_PICTURES_REFUSED, type OutputDisplayRecord, type ProgramOutputDestination } from '#shared';
+import { type OutputDisplayRecord, PROGRAM_PICTURES_REFUSED, type ProgramOutputDestination } from '#shared';
 import { createDisplayLossReader } from '../status/displayLoss';
 import { findOutputTrouble } from './outputFault';
 import {
@@ -136,9 +136,7 @@ test('trouble is found wherever the program goes', () => {
     findOutputTrouble({ outputStatus: status as never, outputPhase, displayLoss: 'display-removed' });
   expect(find(to('off'))).toBe('display-removed');
   expect(find(to('display', 4), 'failed')).toBe('failed');
-  const refused = { ...to('display', 4), directDisplay: { error: { message: MONITOR_PICTURES_REFUSED } } };
-  expect(find(refused, 'failed')).toBe('display-refused');
-  expect(find({ ...to('syphon'), error: MONITOR_PICTURES_REFUSED }, 'failed')).toBe('refused');
+  expect(find({ ...to('syphon'), error: PROGRAM_PICTURES_REFUSED }, 'failed')).toBe('refused');
   expect(find({ diagnostics: { helperDemand: { answers: false } } }, 'failed')).toBe('silent');
 });
 

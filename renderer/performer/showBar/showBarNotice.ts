@@ -37,16 +37,12 @@ export function resolveShowBarNotice({
   if (outputTrouble === 'silent')
     return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
   if (outputTrouble === 'refused')
-    return say('output:refused', "This browser can't perform: install another, such as Chrome");
-  const chooseOutput = { id: 'choose-output', label: 'Choose output' } as const;
-  if (outputTrouble === 'display-refused') {
-    const message = "This browser can't fill a display: install another, such as Chrome";
-    return say('output:refused', message, chooseOutput);
-  }
+    return say('output:refused', 'The browser gives no pictures out: name another one in TESSEL_BROWSER');
   if (outputTrouble === 'display-removed' || outputTrouble === 'operator-window') {
     const isGone = outputTrouble === 'display-removed';
     const what = isGone ? 'The display was disconnected' : 'This window was moved onto the display';
-    return say(`output:${outputTrouble}`, `${what}: the audience sees nothing`, chooseOutput);
+    const action = { id: 'choose-output', label: 'Choose output' } as const;
+    return say(`output:${outputTrouble}`, `${what}: the audience sees nothing`, action);
   }
   if (output.lamp === 'stalled' || output.lamp === 'fault' || outputTrouble === 'failed') {
     const what = output.lamp === 'stalled' ? 'stalled' : 'failed';

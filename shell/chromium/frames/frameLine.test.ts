@@ -89,11 +89,11 @@ test('a page that goes in the middle leaves nobody waiting', async () => {
 test.each<[string, (name: string) => void]>([
   ['whose files never reach the disk', (name) => say(['placed', name])],
   ['that may keep no files', (name) => say(['refused', name, 'Access denied'])],
-])('a page %s is known to take no pictures', async (_, answer) => {
+])('a page %s says that it takes no pictures', async (_, answer) => {
   const shown = line.show(addPicture('one'), null, () => {});
   await vi.waitFor(() => expect(told).toHaveLength(1));
   answer(told[0]![1] as string);
-  await expect(shown).rejects.toMatchObject({ code: 'pictures-refused' });
+  await expect(shown).rejects.toThrow('The page has no place for pictures');
 });
 
 test('a page that can give out no frame at all is known by that', async () => {

@@ -42,8 +42,7 @@ const PAGE_FRAMES = 4;
 const NAME_BYTES = 32;
 const PAGE_GONE = 'The page is gone.';
 
-const refusal = (reason: string) =>
-  Object.assign(new Error(`The page has no place for pictures: ${reason}`), { code: 'pictures-refused' });
+const refusal = (reason: string) => new Error(`The page has no place for pictures: ${reason}`);
 
 /** The browser names pages' files in its own way: they are known by what is in them. */
 function findFile(folder: string, content: string): string | null {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MONITOR_PICTURES_REFUSED, type OutputConfig } from '#shared';
+import { type OutputConfig, PROGRAM_PICTURES_REFUSED } from '#shared';
 import { createNativeOutputRig, type NativeOutputRig } from '../testing/nativeOutputRig';
 
 let rig: NativeOutputRig;
@@ -115,7 +115,7 @@ test('a stage that has died is replaced; one that dies before it shows anything 
 test('a stage whose browser gives no frames out is given up at once, and says why', async () => {
   await configure(HOSTED);
   rig.getWindow()!.refusePaint();
-  expect([rig.errors.at(-1), rig.sink.phase]).toEqual([MONITOR_PICTURES_REFUSED, 'unhealthy']);
+  expect([rig.errors.at(-1), rig.sink.phase]).toEqual([PROGRAM_PICTURES_REFUSED, 'unhealthy']);
 });
 
 test('a plain stage window is made anew for another size, and its session stays', async () => {

@@ -1,9 +1,9 @@
 import { readErrorMessage } from '#engine';
 import {
   type DirectDisplayConfig,
-  MONITOR_PICTURES_REFUSED,
   type OutputDisplayRecord,
   type PixelSize,
+  PROGRAM_PICTURES_REFUSED,
 } from '#shared';
 import type { OffscreenWindow } from '#shell';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
@@ -86,7 +86,7 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
     );
     window.on(
       'paint-refused',
-      whileCurrent(() => lifecycle.markSinkUnhealthy(MONITOR_PICTURES_REFUSED)),
+      whileCurrent(() => lifecycle.markSinkUnhealthy(PROGRAM_PICTURES_REFUSED)),
     );
     window.on(
       'closed',
