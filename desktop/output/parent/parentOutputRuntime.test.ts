@@ -13,7 +13,8 @@ const at = (x: number): Rectangle => ({ x, y: 0, width: 1000, height: 800 });
 
 /** A desk with three displays, each 1000 pixels wide, and the operator's window on the first. */
 function start(options: Partial<ParentOutputRuntimeOptions> = {}) {
-  let displays = [1, 2, 3].map((id) => ({ id, label: `Display ${id}`, bounds: at(id * 1000) }));
+  const all = [1, 2, 3].map((id) => ({ id, label: `Display ${id}`, bounds: at(id * 1000) }));
+  let displays = all;
   let bounds = at(1000);
   const screen = Object.assign(new EventEmitter(), { getDisplays: () => displays });
   const window = Object.assign(new EventEmitter(), { getBounds: () => bounds });
@@ -46,6 +47,10 @@ function start(options: Partial<ParentOutputRuntimeOptions> = {}) {
       displays = displays.filter((display) => display.id !== id);
       screen.emit('displays-changed');
     },
+    plugIn() {
+      displays = all;
+      screen.emit('displays-changed');
+    },
     becomes: (expected: object) =>
       vi.waitFor(() => expect(output.getOutputStatus()).toMatchObject(expected), 30_000),
   };
@@ -76,6 +81,17 @@ test('the program never goes where the operator works, nor to a display that is 
   moveWindow(1500);
   await becomes({ ...goTo('off', null), ...revoked(2, true, 'operator-window') });
   expect(offered).toEqual([[2, 3], [2], []]);
+});
+
+test('a show still misses its display when that comes back beneath the operator', async () => {
+  const { output, open, moveWindow, unplug, plugIn, becomes } = start();
+  open();
+  await output.configureOutput(goTo('display', 3));
+  unplug(3);
+  await becomes(goTo('off', 3));
+  moveWindow(3000);
+  plugIn();
+  await becomes({ ...goTo('off', null), ...revoked(3, true, 'display-removed') });
 });
 
 test('a display that the operator seems to cover for a moment, while displays are rearranged, is kept', async () => {

@@ -86,6 +86,9 @@ function resolveProducerOwner({
  */
 const COVERED_FOR_MS = 1000;
 
+/** Why the program can't stay on its display, or may not return to the one it had. */
+type DisplayLoss = 'display-removed' | 'operator-window';
+
 /** Stands for an export that isn't there. */
 const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStatus }) => {
   let config = initialConfig;
@@ -115,7 +118,11 @@ export function createParentOutputRuntime({
     authorityMode: null,
     programOutput: DEFAULT_PROGRAM_OUTPUT_SELECTION,
   });
-  let lastRevokedDirectDisplay: object | null = null;
+  let lastRevokedDirectDisplay: {
+    readonly displayId: number | null;
+    readonly wasEnabled: boolean;
+    readonly reason: DisplayLoss;
+  } | null = null;
   let withdrawal: NodeJS.Timeout | undefined;
   let disposing = false;
   let pendingRecoveries = 0;
@@ -227,8 +234,7 @@ export function createParentOutputRuntime({
     notifyMirrorObserver(onDisplaysChange, displays);
   }
 
-  /** Why the program can't stay on its display, or may not return to the one it had. */
-  function findDisplayLoss(): 'display-removed' | 'operator-window' | null {
+  function findDisplayLoss(): DisplayLoss | null {
     const { destination, displayId } = desiredConfig.programOutput;
     if (destination !== 'display')
       return topology.isDisplayTargetIneligible(displayId) ? 'operator-window' : null;
@@ -241,7 +247,9 @@ export function createParentOutputRuntime({
     if (!reason) return;
     const { destination, displayId } = desiredConfig.programOutput;
     const wasEnabled = destination === 'display';
-    lastRevokedDirectDisplay = { displayId, wasEnabled, reason };
+    // A show that has lost its display misses it still when that comes back beneath the operator's window.
+    if (wasEnabled || !lastRevokedDirectDisplay?.wasEnabled)
+      lastRevokedDirectDisplay = { displayId, wasEnabled, reason };
     publishOperatorTopology();
     const programOutput = {
       destination: wasEnabled ? 'off' : destination,
