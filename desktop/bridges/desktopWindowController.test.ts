@@ -94,6 +94,9 @@ describe('the full-screen state', () => {
 
 test('only the value true puts a show on air, which is told again when the news may have been lost', () => {
   const { controller, send, reconnect } = fakeMainProcess();
+  // The page in the place of a crashed one never says anything of the show, which goes on.
+  reconnect();
+  expect(send).not.toHaveBeenCalled();
   for (const value of [true, 'true', 1]) controller.setShowOnAir(value as boolean);
   controller.setShowOnAir(true);
   reconnect();
