@@ -45,6 +45,14 @@ function openHands(seed: number) {
   let pressedStage: ReturnType<typeof show.readStage> = null;
   let chosenAt = 0;
   let lostAt = 0;
+  let isOnAir = false;
+  /** When a show that nobody had ended counted as off air, and could have been ended by accident. */
+  let offAirAt: number | null = null;
+  const watch = setInterval(() => {
+    const wasOnAir = isOnAir;
+    isOnAir = controller.getSnapshot().authoritativePerformerAudio.liveRequestId !== null;
+    if (wasOnAir && !isOnAir && wanted.isLive && !isUncertain) offAirAt ??= Date.now();
+  }, 10);
 
   function turn(isLive: boolean, at = Date.now()) {
     isUncertain = false;
@@ -150,6 +158,7 @@ function openHands(seed: number) {
       if (isTwice) faults.push(`${source} was opened twice`);
       if (!last.isLive && at - last.at > ANSWER_MS) faults.push(`${source} was opened unasked`);
     }
+    check('the show was off air at', offAirAt, null);
     check('the output is busy', controller.getSnapshot().outputBusy, false);
     check('the program goes to', show.readProgram(), wanted.program);
     const stage = show.readStage();
@@ -175,7 +184,15 @@ function openHands(seed: number) {
     check('the knob', stage.stage.controlsRef.current.bloomStrength, bloomStrength);
     return faults;
   }
-  return { acts, random, listFaults, close: show.close };
+  return {
+    acts,
+    random,
+    listFaults,
+    close() {
+      clearInterval(watch);
+      show.close();
+    },
+  };
 }
 type Act = keyof ReturnType<typeof openHands>['acts'];
 

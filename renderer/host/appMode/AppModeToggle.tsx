@@ -56,7 +56,7 @@ export function AppModeToggle({
   readonly onSelect: (mode: AppMode) => void;
 }) {
   const { appMode } = useAppMode();
-  const isLiveInputActive = useAudioRuntime()?.isLiveInputActive === true;
+  const onAirSince = useAudioRuntime()?.liveInputOnAirSince ?? null;
   const situation: AppModeSituation = {
     appMode,
     performUnavailableReason: useExternalStoreSnapshot(
@@ -64,7 +64,7 @@ export function AppModeToggle({
       (output) => output!.performUnavailableReason,
     ),
     disabled: useExternalStoreSnapshot(controller, (output) => output!.modeTransitionBusy),
-    showOnAir: appMode === 'performer' && isLiveInputActive,
+    showOnAir: appMode === 'performer' && onAirSince !== null,
   };
   return (
     <fieldset aria-label="Mode" className="app-mode-toggle">

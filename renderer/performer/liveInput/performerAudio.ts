@@ -41,7 +41,7 @@ export interface AuthoritativePerformerAudio {
   readonly liveInputAuthorityActive: boolean;
   readonly outputPhase: AuthoritativeOutputPhase;
   readonly livePhase: CanonicalLivePhase;
-  /** Names the present live run; null unless the show is live. */
+  /** Names the show that is on air, also while another stage takes the place of a lost one; null while none is. */
   readonly liveRequestId: number | null;
   readonly canStartLive: boolean;
   readonly canStopLive: boolean;
@@ -178,6 +178,8 @@ export interface PerformerAudioInput extends LiveInputActions {
   readonly requestedLiveInputSelection: RequestedLiveSelection | null;
   /** The show went off air with the stage that heard another program. */
   readonly isLiveInputCutOff: boolean;
+  /** The start that has come true, and that nobody has ended. */
+  readonly onAirRequestId: number | null;
   readonly pendingLiveInputToggleRequest: PendingLiveToggle | null;
   readonly liveInputPermissionState: MicPermissionState | null;
   readonly liveInputAuthorityAvailable: boolean;
@@ -190,6 +192,7 @@ export function buildAuthoritativePerformerAudio({
   authoritativeStageStatus,
   requestedLiveInputSelection: requested,
   isLiveInputCutOff,
+  onAirRequestId,
   pendingLiveInputToggleRequest: toggle,
   liveInputPermissionState,
   liveInputAuthorityAvailable,
@@ -227,7 +230,7 @@ export function buildAuthoritativePerformerAudio({
       enabled && liveInputAuthorityAvailable && (toggle !== null || (live?.phase ?? 'idle') !== 'idle'),
     outputPhase,
     livePhase,
-    liveRequestId: livePhase === 'live' ? (live?.requestId ?? null) : null,
+    liveRequestId: outputPhase === 'failed' ? null : onAirRequestId,
     canStartLive:
       enabled &&
       outputPhase === 'ready' &&

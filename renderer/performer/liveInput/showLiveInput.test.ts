@@ -30,6 +30,7 @@ function createStage(canonicalLive: object = {}, input: Partial<PerformerAudioIn
     }),
     requestedLiveInputSelection: microphone,
     isLiveInputCutOff: false,
+    onAirRequestId: null,
     pendingLiveInputToggleRequest: null,
     liveInputPermissionState: 'granted',
     liveInputAuthorityAvailable: true,
@@ -70,12 +71,10 @@ const describe = (stage: ReturnType<typeof createStage>, audio: AudioRuntime, is
   });
 
 test('a live stage is what the interface hears, and names its run', () => {
-  const live = createStage({
-    phase: 'live',
-    requestId: 7,
-    desiredActive: true,
-    settledSelection: microphone,
-  });
+  const live = createStage(
+    { phase: 'live', requestId: 7, desiredActive: true, settledSelection: microphone },
+    { onAirRequestId: 7 },
+  );
   expect(describe(live, createAudio())).toMatchObject({
     isLiveInputActive: true,
     liveInputPreparing: false,
@@ -95,11 +94,11 @@ test('the time on air goes on after an output that failed for a moment, and begi
   let nowMs = 1000;
   const readSince = rememberOnAirSince(() => nowMs);
   const followed = [
-    createStage({ phase: 'live', requestId: 7 }),
-    createStage({ phase: 'live', requestId: 7 }, { authoritativeSessionHealth: 'failed' }),
-    createStage({ phase: 'live', requestId: 7 }),
+    createStage({ phase: 'live' }, { onAirRequestId: 7 }),
+    createStage({ phase: 'live' }, { onAirRequestId: 7, authoritativeSessionHealth: 'failed' }),
+    createStage({}, { onAirRequestId: 7 }),
     createStage(),
-    createStage({ phase: 'live', requestId: 8 }),
+    createStage({ phase: 'live' }, { onAirRequestId: 8 }),
   ].map((stage) => {
     nowMs += 1000;
     return readSince(resolveOnAirKey(stage, createAudio()));

@@ -48,8 +48,9 @@ export function isStageEngaged({
 
 /** Names what is on air now; null while nothing is. */
 export function resolveOnAirKey(show: AuthoritativePerformerAudio, audio: AudioRuntime): string | null {
-  if (isStageEngaged(show)) return show.liveRequestId ? `stage:${show.liveRequestId}` : null;
-  return audio.isLiveInputActive ? `local:${audio.sourceSession?.sessionId ?? 0}` : null;
+  if (show.liveRequestId !== null) return `stage:${show.liveRequestId}`;
+  const isHeardHere = !isStageEngaged(show) && audio.isLiveInputActive;
+  return isHeardHere ? `local:${audio.sourceSession?.sessionId ?? 0}` : null;
 }
 
 /**

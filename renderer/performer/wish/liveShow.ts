@@ -49,6 +49,7 @@ export function createLiveShow({
   const wishAnew = (fields: Partial<LiveWish>): LiveWish => ({
     ...readView().wish,
     requestId: null,
+    onAirRequestId: null,
     isCutOff: false,
     ...fields,
   });
@@ -141,7 +142,12 @@ export function createLiveShow({
     settle() {
       const { isLeading, wish, stageStatus, liveInputHandoffPending, outputTransitionPending } = readView();
       if (!isLeading) return;
-      if (!word.isAnswered && isAnswered(wish, stageStatus)) word = { ...word, isAnswered: true };
+      const isKnown = isAnswered(wish, stageStatus);
+      if (!word.isAnswered && isKnown) word = { ...word, isAnswered: true };
+      const { requestId, onAirRequestId } = wish;
+      const isLive = wish.isLive && isKnown && stageStatus?.canonicalLive?.phase === 'live';
+      if (isLive && onAirRequestId !== requestId)
+        return change({ wish: { ...wish, onAirRequestId: requestId } });
       const step = findLiveStep({
         wish,
         word,
