@@ -51,12 +51,12 @@ test.each([
     expect(await until('the screen is lit', look, PATIENCE_MS)).toBe('none');
 
     const devTools = await screen.page.context().newCDPSession(screen.page);
-    const { windowId, bounds } = await devTools.send('Browser.getWindowForTarget');
-    const { windowState: _, ...size } = bounds;
-    await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-    await devTools.send('Browser.setWindowBounds', {
-      windowId,
-      bounds: { ...size, height: size.height! - NOTCH },
+    const size = await screen.page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+    await devTools.send('Emulation.setDeviceMetricsOverride', {
+      width: size.width,
+      height: size.height - NOTCH,
+      deviceScaleFactor: 0,
+      mobile: false,
     });
     // What was shown before counts no more.
     await screen.page.reload();

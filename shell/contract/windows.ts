@@ -77,6 +77,8 @@ export interface AppWindow extends Events<WindowEvents> {
   /** What was asked for last, even while the window is still on its way there. */
   isFullScreen(): boolean;
   setFullScreen(fullscreen: boolean): void;
-  /** For one that fills a screen, which lies elsewhere now. Gives whether the window is there. */
+  /** For one that fills a screen: whether it is seen all over the one that lies there. */
+  isOnScreen(screen: Rectangle): Promise<boolean>;
+  /** The same, once it has been brought there. */
   followScreen(screen: Rectangle): Promise<boolean>;
 }

@@ -61,7 +61,7 @@ export interface DisplayOutput {
   retireObsoleteSelection(config: OutputConfig['directDisplay']): void;
   setSourceBootstrapped(isBootstrapped: boolean): unknown;
   /** The frame from which on the screen proves that the show is live. */
-  noteProgramCompleted(program: ProgramFrame, token: ProgramDeliveryToken): void;
+  noteProgramCompleted(program: ProgramFrame, token: ProgramDeliveryToken | null): void;
   producerReady: Consumer['onReady'];
   receiveFrame: Consumer['onFrame'];
   producerError: Consumer['onError'];
@@ -225,7 +225,8 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       },
     }),
     onProgramCompleted(frame, token) {
-      if (token && programDelivery.canCompleteWithToken(token)) display.noteProgramCompleted(frame, token);
+      const isProof = token !== null && programDelivery.canCompleteWithToken(token);
+      display.noteProgramCompleted(frame, isProof ? token : null);
     },
     onSessionChanged() {
       nativeSinkState.publicationDelivery = null;

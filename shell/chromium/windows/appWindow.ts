@@ -188,23 +188,29 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
   // Restores a minimised window as well.
   const bringToFront = () => attempt(({ session }) => session.send('Page.bringToFront'));
 
-  async function moveTo({ session, windowId }: BrowserPage, { x, y }: Rectangle) {
+  async function fills({ session, windowId }: BrowserPage, { x, y }: Rectangle) {
+    const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+    const { left, top = 0, windowState } = bounds;
+    return !isMinimized && windowState === 'fullscreen' && left === x && top >= y && top <= y + NOTCH;
+  }
+
+  async function moveTo(page: BrowserPage, screen: Rectangle) {
     const put = (bounds: Protocol.Browser.Bounds) =>
-      session.send('Browser.setWindowBounds', { windowId, bounds });
-    const isThere = async () => {
-      const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
-      const { left, top = 0, windowState } = bounds;
-      return windowState === 'fullscreen' && left === x && top >= y && top <= y + NOTCH;
-    };
-    // Most systems have moved it already.
-    if (await isThere()) return;
+      page.session.send('Browser.setWindowBounds', { windowId: page.windowId, bounds });
+    // The first ends full screen, the second brings back what was minimised in it.
     await put({ windowState: 'normal' });
-    await put({ left: x, top: y });
+    await put({ windowState: 'normal' });
+    await put({ left: screen.x, top: screen.y });
     await put({ windowState: 'fullscreen' });
     // The screen may have moved on meanwhile: then the window never comes to this place.
     const signal = AbortSignal.timeout(MOVE_PATIENCE_MS);
-    while (!(await isThere())) await sleep(100, undefined, { signal });
+    while (!(await fills(page, screen))) await sleep(100, undefined, { signal });
+    return true;
   }
+
+  /** One that hangs is nowhere. */
+  const isDone = (work: (page: BrowserPage) => Promise<boolean>) =>
+    inTime(opening.then(work), MOVE_PATIENCE_MS, 'No answer').catch(() => false);
 
   const window: AppWindow = {
     ...events,
@@ -229,14 +235,8 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
       wantsFullscreen = fullscreen;
       setState(fullscreen ? 'fullscreen' : 'normal');
     },
-    async followScreen(screen) {
-      try {
-        await inTime(moveTo(await opening, screen), MOVE_PATIENCE_MS, 'It stays where it is');
-        return true;
-      } catch {
-        return false;
-      }
-    },
+    isOnScreen: (screen) => isDone((page) => fills(page, screen)),
+    followScreen: (screen) => isDone((page) => moveTo(page, screen)),
   };
   return {
     window,

@@ -1,5 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DISPLAY_OUTPUT_CHANNELS, type MonitorState } from '#shared';
+import { DISPLAY_OUTPUT_CHANNELS, type DisplayRectangle, type MonitorState } from '#shared';
 import type { AppWindow, ChannelRegistry, PageMessageEvent } from '#shell';
 import type { ProgramMonitorHostOptions } from '../../monitor/programMonitorHost';
 import {
@@ -11,7 +12,10 @@ import {
 interface Opened {
   readonly window: AppWindow;
   readonly close: ReturnType<typeof vi.fn<() => void>>;
-  isFrozen: boolean;
+  /** Where the window stands; null while it is minimised. */
+  place: DisplayRectangle | null;
+  /** The system keeps it there. */
+  isStuck: boolean;
   /** The page has loaded, or hasn't. */
   load(error?: Error): void;
   emit(event: 'closed' | 'process-gone'): void;
@@ -24,7 +28,6 @@ let hostState: Partial<MonitorState>;
 let hostOptions: ProgramMonitorHostOptions<{ pid: number }>;
 let say: (operation: 'register' | 'presented' | 'demand', value: unknown, from?: Opened) => unknown;
 let display: ReturnType<typeof createDisplayOutputRuntime<DisplayDeliveryToken>>;
-const followScreen = vi.fn<AppWindow['followScreen']>();
 const onPresented = vi.fn();
 const onGeometryChanged = vi.fn<(context: { isCurrent(): boolean }) => unknown>();
 
@@ -49,7 +52,6 @@ function createWindow(): AppWindow {
       on,
       isDestroyed: () => false,
       send() {},
-      run: () => new Promise<void>((resolve) => made.isFrozen || resolve()),
     },
     on,
     close,
@@ -57,7 +59,11 @@ function createWindow(): AppWindow {
     isVisible: () => true,
     isMinimized: () => false,
     getBounds: () => ({ x: 0, y: 0, width: 1920, height: 1080 }),
-    followScreen,
+    isOnScreen: async (screen: DisplayRectangle) => isDeepStrictEqual(made.place, screen),
+    async followScreen(screen: DisplayRectangle) {
+      if (!made.isStuck) made.place = screen;
+      return !made.isStuck;
+    },
     loadURL: () =>
       new Promise<void>((resolve, reject) => {
         load = (error) => (error ? reject(error) : resolve());
@@ -66,7 +72,8 @@ function createWindow(): AppWindow {
   const made: Opened = {
     window,
     close,
-    isFrozen: false,
+    place: screen(1).windowBounds,
+    isStuck: false,
     load: (error) => load(error),
     emit: (event) => listeners.get(event)?.(),
   };
@@ -83,7 +90,6 @@ beforeEach(() => {
   opened = [];
   openWindow = createWindow;
   hostState = { phase: 'hidden', error: null, consumerEpoch: null, presentedFrameCount: 0 };
-  followScreen.mockReset();
   onPresented.mockReset();
   onGeometryChanged.mockReset();
   const handlers = new Map<string, (event: PageMessageEvent, value: unknown) => unknown>();
@@ -187,23 +193,41 @@ test('a screen that is unplugged, comes back or changes its scale gets another w
   expect(onGeometryChanged).toHaveBeenCalledOnce();
 });
 
-test('a screen that has only moved takes its window along, or gets another where the system refuses', async () => {
+/** Time passes, in which the program has pictures; null: they are shown. */
+async function play(seconds: number, isShown = true) {
+  for (let moment = 0; moment < seconds * 2; moment++) {
+    display.noteProgramCompleted({ width: 1920, height: 1080 } as never, null);
+    if (isShown) say('presented', { program: {} });
+    await vi.advanceTimersByTimeAsync(500);
+  }
+}
+const elsewhere = { ...screen(1).windowBounds, x: 1280 };
+
+test.each<[string, () => void]>([
+  ['whose screen has moved', () => screens.set(1, { ...screen(1), windowBounds: elsewhere })],
+  ['that was moved to another screen', () => (opened[0]!.place = elsewhere)],
+  ['that was minimised', () => (opened[0]!.place = null)],
+])('a window %s comes back onto it, or is replaced where the system refuses', async (_, disturb) => {
   await choose(1);
-  const place = (x: number) => ({ ...screen(1), windowBounds: { ...screen(1).windowBounds, x } });
-  const move = async (x: number) => {
-    screens.set(1, place(x));
-    changeScreens();
-    await settled();
-  };
-  followScreen.mockResolvedValue(true);
-  await move(1280);
-  await move(1280);
-  expect(followScreen.mock.calls).toEqual([[place(1280).windowBounds]]);
+  opened[0]!.load();
+  await play(1);
+  disturb();
+  changeScreens();
+  await play(2);
+  expect(opened[0]!.place).toEqual(screens.get(1)!.windowBounds);
   expect([opened.length, display.getOutputGeneration()]).toEqual([1, 1]);
 
-  followScreen.mockResolvedValue(false);
-  await move(0);
+  opened[0]!.isStuck = true;
+  opened[0]!.place = null;
+  await play(2);
   expect([opened.length, opened[0]!.close.mock.calls.length]).toEqual([2, 1]);
+});
+
+test('a window that can not know where it is stays as it is', async () => {
+  await choose(1);
+  Object.assign(opened[0]!, { place: null, isStuck: true }).load();
+  await play(60);
+  expect([opened.length, display.getStatus().error]).toEqual([1, null]);
 });
 
 test.each<[string, string, (window: Opened) => void]>([
@@ -228,18 +252,25 @@ test.each<[string, string, (window: Opened) => void]>([
   expect(opened).toHaveLength(4);
 });
 
-test('a window whose page has frozen is replaced, too', async () => {
+test('a window that shows none of the pictures is replaced each time, unless it never showed any', async () => {
   await choose(1);
-  opened[0]!.load();
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(opened).toHaveLength(1);
-  opened[0]!.isFrozen = true;
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect([opened.length, opened[0]!.close.mock.calls.length, display.getStatus().error]).toEqual([
-    2,
-    1,
-    null,
-  ]);
+  for (const window of [0, 1]) {
+    opened[window]!.load();
+    await settled();
+    await play(20);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(opened).toHaveLength(window + 1);
+    await play(20, false);
+    expect([opened.length, opened[window]!.close.mock.calls.length]).toEqual([window + 2, 1]);
+  }
+  hostOptions.onState({ error: 'no room for pictures' } as MonitorState);
+  opened[2]!.load();
+  await settled();
+  await play(20, false);
+  expect(display.getStatus()).toMatchObject({
+    phase: 'unavailable',
+    error: { message: 'no room for pictures' },
+  });
 });
 
 test('a screen on which no window can be opened says so', async () => {

@@ -18,7 +18,6 @@ import {
   SCREEN_PAGE,
 } from '#shared';
 import type { AppWindow, ChannelRegistry, Frame, PageMessageEvent } from '#shell';
-import { createPulse } from '../../../life/pulse';
 import { pushTo, serveContract } from '../../../rules/serveContract';
 import type { ProducerCommand } from '../../monitor/monitorReconciler';
 import {
@@ -27,8 +26,8 @@ import {
   type ProgramMonitorHostOptions,
 } from '../../monitor/programMonitorHost';
 import { type ServedMonitorHost, serveMonitorHost } from '../../monitor/serveMonitorHost';
-import type { MonitorWindow } from '../../monitor/windowVisibility';
 import type { SessionImageRouter } from '../program/sessionImageRouter';
+import { createHallWindow, type HallWindow } from './hallWindow';
 
 /** The screen to fill, and the frame that has exactly its pixels. */
 export interface DisplayTarget {
@@ -78,9 +77,7 @@ interface DisplayProducer {
 interface DisplaySession {
   phase: 'disabled' | 'awaiting-display' | 'loading' | 'ready' | 'failed' | 'retired' | 'disposed';
   target: DisplayTarget | null;
-  window: AppWindow | null;
-  /** The window as the host knows it: nobody sees it before it is ready. */
-  view: MonitorWindow | null;
+  window: HallWindow | null;
   frame: Frame | null;
   error: string | null;
 }
@@ -96,7 +93,6 @@ const sessionOf = (phase: DisplaySession['phase'], target: DisplayTarget | null 
   phase,
   target,
   window: null,
-  view: null,
   frame: null,
   error: null,
 });
@@ -127,7 +123,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       producer.deactivate(identity as SessionIdentity & { consumerEpoch: string | null }),
   };
   const host = (options.createHost ?? createProgramMonitorHost<DisplayProducer>)({
-    getMainWindow: () => session.view,
+    getMainWindow: () => session.window?.view ?? null,
     sharedTextureApi: options.sharedTextureApi,
     openTransport: options.openTransport,
     // Nothing is scaled on its way to a screen. Its page may differ from it by a few pixels, and knows what to do then.
@@ -144,6 +140,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     onState(state: MonitorState) {
       const page = session.window?.page;
       if (page && !page.isDestroyed()) pushTo(page, DISPLAY_OUTPUT_CHANNELS, 'subscribeState', state);
+      if (state.error) session.window?.noteTrouble(state.error);
       emitStatus();
     },
   });
@@ -153,8 +150,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     left.window = left.frame = null;
     const { consumerEpoch } = host.getState();
     if (consumerEpoch !== null && frame) host.unregisterConsumer(frame, consumerEpoch);
-    left.view = null;
-    if (window && !window.isDestroyed()) window.close();
+    window?.close();
   }
 
   function replaceSession(next: DisplaySession) {
@@ -180,22 +176,18 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     begin(lost.target, { replacesLost: true });
   }
 
-  async function openWindow(opened: DisplaySession, target: DisplayTarget) {
+  function openWindow(opened: DisplaySession, target: DisplayTarget) {
     try {
-      const window = options.createWindow(target);
-      opened.window = window;
-      opened.view = {
-        page: window.page,
-        isDestroyed: window.isDestroyed,
-        isMinimized: window.isMinimized,
-        isVisible: () => opened.phase === 'ready' && window.isVisible(),
-      };
-      window.page.on('process-gone', () => replaceLost(opened, 'Display renderer disconnected.'));
-      window.on('closed', () => replaceLost(opened, 'Display window closed.'));
-      await window.loadURL(new URL('display-output.html', options.getStageUrl()).href);
-      if (opened !== session || opened.phase !== 'loading') return;
-      opened.phase = 'ready';
-      emitStatus();
+      opened.window = createHallWindow({
+        window: options.createWindow(target),
+        address: new URL('display-output.html', options.getStageUrl()).href,
+        screen: target.windowBounds,
+        onReady() {
+          opened.phase = 'ready';
+          emitStatus();
+        },
+        onLost: (reason) => replaceLost(opened, reason),
+      });
     } catch (error) {
       replaceLost(opened, readErrorMessage(error));
     }
@@ -218,33 +210,14 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     const target = next.enabled ? resolveTarget(next) : null;
     const isSameScreen = isDeepStrictEqual(measuresOf(target), measuresOf(session.target));
     if (areDirectDisplayConfigsEqual(next, config) && isSameScreen) {
-      if (target) followScreen(session, target);
+      // A screen that has only moved on the desktop takes its window along, with the picture in it.
+      session.target = target;
+      if (target) session.window?.follow(target.windowBounds);
       return null;
     }
     config = next;
     return begin(target);
   }
-
-  /** A screen that has only moved on the desktop takes its window along, with the picture in it. */
-  async function followScreen(moved: DisplaySession, target: DisplayTarget) {
-    if (isDeepStrictEqual(moved.target?.windowBounds, target.windowBounds)) return;
-    moved.target = target;
-    const isThere = await moved.window?.followScreen(target.windowBounds);
-    if (!isThere && moved === session && moved.target === target) begin(target);
-  }
-
-  /** One that has frozen would show its last picture for ever. */
-  const pagePulse = createPulse({
-    isExpected: () => session.phase === 'ready',
-    ask: () =>
-      void session.window?.page
-        .run(() => true)
-        .then(
-          () => pagePulse.noteWord(),
-          () => {},
-        ),
-    onLost: () => replaceLost(session, 'Display page does not answer.'),
-  });
 
   const stopWatchingDisplays = options.subscribeDisplays(() => {
     if (disposed || !config.enabled) return;
@@ -266,6 +239,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
   function notePresented(frame: Frame, value: unknown) {
     if (!host.notePresented(frame, value)) return false;
     isReplacement = false;
+    session.window?.noteShown();
     const { program } = value as MonitorDelivery;
     if (!boundary || identifyMonitorProgram(boundary.program) !== identifyMonitorProgram(program))
       return true;
@@ -371,7 +345,10 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       }
       return getStatus();
     },
+    /** The program has another frame; the token is of one that may prove that the show is live. */
     noteProgramCompleted(program: ProgramFrameDescriptor, token: Token | null) {
+      const { width, height } = session.target?.frameSize ?? {};
+      if (program.width === width && program.height === height) session.window?.notePicture();
       if (!token) return;
       const isKnown =
         boundary !== null &&
@@ -389,7 +366,6 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       if (disposed) return;
       disposed = true;
       stopWatchingDisplays();
-      pagePulse.dispose();
       replaceSession(sessionOf('disposed'));
       host.dispose();
     },

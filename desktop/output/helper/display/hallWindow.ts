@@ -1,0 +1,124 @@
+import { readErrorMessage } from '#engine';
+import type { DisplayRectangle } from '#shared';
+import type { AppWindow } from '#shell';
+import type { MonitorWindow } from '../../monitor/windowVisibility';
+
+/** A window that shows the program to the hall. Nobody there can mend it, so it says itself when it doesn't any more. */
+export interface HallWindow {
+  readonly page: AppWindow['page'];
+  readonly getBounds: AppWindow['getBounds'];
+  /** As the host of its pictures knows it: nobody sees it before its page is there. */
+  readonly view: MonitorWindow;
+  /** The program has a new picture for it. */
+  notePicture(): void;
+  /** It has shown one. */
+  noteShown(): void;
+  /** Why pictures don't reach it: the reason for its end if none ever does. */
+  noteTrouble(error: string): void;
+  /** Its screen lies elsewhere now. */
+  follow(screen: DisplayRectangle): void;
+  close(): void;
+}
+
+interface HallWindowOptions {
+  readonly window: AppWindow;
+  readonly address: string;
+  readonly screen: DisplayRectangle;
+  readonly onReady: () => void;
+  /** Once, and not after `close`. */
+  readonly onLost: (reason: string) => void;
+}
+
+const LOOK_MS = 500;
+/** After so many looks at new pictures of which it shows none, whatever the cause, it won't show any more. */
+const MOST_DARK_LOOKS = 30;
+/** A crowded machine may take a minute to start a browser. */
+const MOST_LOOKS_AT_START = 120;
+
+/** Keeps the window on its screen, whoever moves or hides it, and watches whether the hall sees the program there. */
+export function createHallWindow({
+  window,
+  address,
+  screen,
+  onReady,
+  onLost,
+}: HallWindowOptions): HallWindow {
+  let place = screen;
+  let isReady = false;
+  let isOver = false;
+  let hasPicture = false;
+  let darkLooks = 0;
+  let trouble: string | null = null;
+  let wasInPlace = false;
+  let strayLooks = 0;
+
+  function end() {
+    isOver = true;
+    clearInterval(timer);
+  }
+  function lose(reason: string) {
+    if (isOver) return;
+    end();
+    onLost(reason);
+  }
+
+  /** Systems move a window off a screen that is gone for a moment, and people move and hide it with a key. */
+  async function keepInPlace() {
+    if (await window.isOnScreen(place)) {
+      wasInPlace = true;
+      strayLooks = 0;
+      return;
+    }
+    // Some systems tell no window where it is. And a screen that has moved takes its window along by itself.
+    strayLooks += 1;
+    if (!wasInPlace || strayLooks < 2 || isOver) return;
+    if (!(await window.followScreen(place))) lose('Display window does not stay on its screen.');
+  }
+
+  let isLooking = false;
+  const timer = setInterval(async () => {
+    if (hasPicture) darkLooks += 1;
+    hasPicture = false;
+    if (darkLooks >= (isReady ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
+      return lose(trouble ?? 'Display shows no picture.');
+    if (isLooking) return;
+    isLooking = true;
+    await keepInPlace();
+    isLooking = false;
+  }, LOOK_MS);
+  timer.unref();
+
+  window.page.on('process-gone', () => lose('Display renderer disconnected.'));
+  window.on('closed', () => lose('Display window closed.'));
+  window.loadURL(address).then(
+    () => {
+      if (isOver) return;
+      isReady = true;
+      darkLooks = 0;
+      onReady();
+    },
+    (error) => lose(readErrorMessage(error)),
+  );
+
+  return {
+    page: window.page,
+    getBounds: window.getBounds,
+    view: {
+      page: window.page,
+      isDestroyed: window.isDestroyed,
+      isMinimized: window.isMinimized,
+      isVisible: () => isReady && !isOver && window.isVisible(),
+    },
+    notePicture: () => (hasPicture = true),
+    noteShown() {
+      darkLooks = 0;
+      trouble = null;
+    },
+    noteTrouble: (error) => (trouble = error),
+    follow: (next) => (place = next),
+    close() {
+      end();
+      if (!window.isDestroyed()) window.close();
+    },
+  };
+}
