@@ -57,7 +57,7 @@ function createWindow(): AppWindow {
     close,
     isDestroyed: () => false,
     isVisible: () => true,
-    isMinimized: () => false,
+    isMinimized: () => made.place === null,
     getBounds: () => ({ x: 0, y: 0, width: 1920, height: 1080 }),
     isOnScreen: async (screen: DisplayRectangle) => isDeepStrictEqual(made.place, screen),
     async followScreen(screen: DisplayRectangle) {
@@ -193,7 +193,7 @@ test('a screen that is unplugged, comes back or changes its scale gets another w
   expect(onGeometryChanged).toHaveBeenCalledOnce();
 });
 
-/** Time passes, in which the program has pictures; null: they are shown. */
+/** Time passes, in which the program has ever new pictures. */
 async function play(seconds: number, isShown = true) {
   for (let moment = 0; moment < seconds * 2; moment++) {
     display.noteProgramCompleted({ width: 1920, height: 1080 } as never, null);

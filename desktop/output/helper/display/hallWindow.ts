@@ -30,6 +30,7 @@ interface HallWindowOptions {
 }
 
 const LOOK_MS = 500;
+const STRAY_LOOKS = 3;
 /** After so many looks at new pictures of which it shows none, whatever the cause, it won't show any more. */
 const MOST_DARK_LOOKS = 30;
 /** A crowded machine may take a minute to start a browser. */
@@ -62,16 +63,15 @@ export function createHallWindow({
     onLost(reason);
   }
 
-  /** Systems move a window off a screen that is gone for a moment, and people move and hide it with a key. */
+  /** People hide and move it with a key, and systems move it off a screen that is gone for a moment. */
   async function keepInPlace() {
-    if (await window.isOnScreen(place)) {
-      wasInPlace = true;
-      strayLooks = 0;
-      return;
-    }
-    // Some systems tell no window where it is. And a screen that has moved takes its window along by itself.
-    strayLooks += 1;
-    if (!wasInPlace || strayLooks < 2 || isOver) return;
+    const isInPlace = await window.isOnScreen(place);
+    wasInPlace ||= isInPlace;
+    strayLooks = isInPlace ? 0 : strayLooks + 1;
+    // Some systems tell no window where it is.
+    if (isInPlace || !wasInPlace || isOver) return;
+    // Screens that are rearranged take their windows along by themselves.
+    if (!window.isMinimized() && strayLooks < STRAY_LOOKS) return;
     if (!(await window.followScreen(place))) lose('Display window does not stay on its screen.');
   }
 
