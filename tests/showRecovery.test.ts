@@ -71,11 +71,17 @@ async function fillScreen(env: Readonly<Record<string, string>> = {}) {
   await page.getByTestId('source-live-button').click({ timeout: PATIENCE_MS });
 }
 
-test('whatever of the hall dies, its picture comes back without a click', async () => {
+test('whatever of the hall dies or is hidden, its picture comes back without a click', async () => {
   await fillScreen();
   const { page } = tessel;
   const liveButton = page.getByTestId('source-live-button');
   await seeMovingPicture();
+  await page.waitForFunction(() => desktopApi.windowControls.isShowOnAir());
+  const offAir = await page.evaluateHandle(() => {
+    const moments: number[] = [];
+    setInterval(() => desktopApi.windowControls.isShowOnAir() || moments.push(performance.now()), 10);
+    return moments;
+  });
 
   for (const [browser, kind] of [
     ['offscreen-browser', /--type=renderer/],
@@ -93,6 +99,8 @@ test('whatever of the hall dies, its picture comes back without a click', async 
     await page.mouse.move(300 + Math.random() * 50, 300);
     return (await liveButton.innerText()) === 'Stop';
   });
+  // At such a moment one key would have ended it, without a question.
+  expect(await offAir.jsonValue()).toEqual([]);
 }, 600_000);
 
 test('Edge fills a screen too, although its kiosk windows are private and keep no pictures', async () => {

@@ -60,7 +60,7 @@ export interface DisplayOutput {
   syncConfig(config: OutputConfig['directDisplay']): DisplayOutputStatus | Promise<DisplayOutputStatus>;
   retireObsoleteSelection(config: OutputConfig['directDisplay']): void;
   setSourceBootstrapped(isBootstrapped: boolean): unknown;
-  /** The frame from which on the screen proves that the show is live. */
+  /** Each frame of the program; one with a token proves, once it is on the screen, that the show is live. */
   noteProgramCompleted(program: ProgramFrame, token: ProgramDeliveryToken | null): void;
   producerReady: Consumer['onReady'];
   receiveFrame: Consumer['onFrame'];

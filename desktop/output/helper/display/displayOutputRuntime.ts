@@ -345,7 +345,6 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
       }
       return getStatus();
     },
-    /** The program has another frame; the token is of one that may prove that the show is live. */
     noteProgramCompleted(program: ProgramFrameDescriptor, token: Token | null) {
       const { width, height } = session.target?.frameSize ?? {};
       if (program.width === width && program.height === height) session.window?.notePicture();

@@ -30,6 +30,7 @@ interface HallWindowOptions {
 }
 
 const LOOK_MS = 500;
+/** For so many looks a window may be on its way, along with its screen. */
 const STRAY_LOOKS = 3;
 /** After so many looks at new pictures of which it shows none, whatever the cause, it won't show any more. */
 const MOST_DARK_LOOKS = 30;
@@ -70,7 +71,6 @@ export function createHallWindow({
     strayLooks = isInPlace ? 0 : strayLooks + 1;
     // Some systems tell no window where it is.
     if (isInPlace || !wasInPlace || isOver) return;
-    // Screens that are rearranged take their windows along by themselves.
     if (!window.isMinimized() && strayLooks < STRAY_LOOKS) return;
     if (!(await window.followScreen(place))) lose('Display window does not stay on its screen.');
   }
