@@ -1,6 +1,7 @@
 import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { useExternalStoreSnapshot } from '../../page/externalStoreSnapshot';
 import type { DesktopOutputController } from '../../performer/controller/desktopOutputController';
+import { useLasting } from '../../performer/showBar/useLasting';
 import type { AppMode } from '../../performer/status/performSupport';
 import { Icon, type IconProps } from '../../theme/Icon';
 import { useAppMode } from './appModeContext';
@@ -56,7 +57,13 @@ export function AppModeToggle({
   readonly onSelect: (mode: AppMode) => void;
 }) {
   const { appMode } = useAppMode();
-  const onAirSince = useAudioRuntime()?.liveInputOnAirSince ?? null;
+  const isOnAir = (useAudioRuntime()?.liveInputOnAirSince ?? null) !== null;
+  const outputPhase = useExternalStoreSnapshot(
+    controller,
+    (output) => output!.authoritativePerformerAudio.outputPhase,
+  );
+  // A show that can't go on keeps nobody here.
+  const hasFailed = useLasting(outputPhase === 'failed' ? outputPhase : null);
   const situation: AppModeSituation = {
     appMode,
     performUnavailableReason: useExternalStoreSnapshot(
@@ -64,7 +71,7 @@ export function AppModeToggle({
       (output) => output!.performUnavailableReason,
     ),
     disabled: useExternalStoreSnapshot(controller, (output) => output!.modeTransitionBusy),
-    showOnAir: appMode === 'performer' && onAirSince !== null,
+    showOnAir: appMode === 'performer' && isOnAir && !hasFailed,
   };
   return (
     <fieldset aria-label="Mode" className="app-mode-toggle">

@@ -230,7 +230,7 @@ export function buildAuthoritativePerformerAudio({
       enabled && liveInputAuthorityAvailable && (toggle !== null || (live?.phase ?? 'idle') !== 'idle'),
     outputPhase,
     livePhase,
-    liveRequestId: outputPhase === 'failed' ? null : onAirRequestId,
+    liveRequestId: onAirRequestId,
     canStartLive:
       enabled &&
       outputPhase === 'ready' &&

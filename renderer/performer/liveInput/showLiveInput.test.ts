@@ -90,7 +90,7 @@ test('a live stage is what the interface hears, and names its run', () => {
   expect(resolveOnAirKey(createStage(), createAudio({ isLiveInputActive: true }))).toBe('local:3');
 });
 
-test('the time on air goes on after an output that failed for a moment, and begins anew with each run', () => {
+test('the time on air goes on while an output has failed, and begins anew with each run', () => {
   let nowMs = 1000;
   const readSince = rememberOnAirSince(() => nowMs);
   const followed = [
@@ -103,7 +103,7 @@ test('the time on air goes on after an output that failed for a moment, and begi
     nowMs += 1000;
     return readSince(resolveOnAirKey(stage, createAudio()));
   });
-  expect(followed).toEqual([2000, null, 2000, null, 6000]);
+  expect(followed).toEqual([2000, 2000, 2000, null, 6000]);
 });
 
 test('while the output is on its way, the show is being prepared; a press is shown at once', () => {
