@@ -234,7 +234,7 @@ test.each<[string, string, (window: Opened) => void]>([
   ['closed by somebody', 'Display window closed.', (window) => window.emit('closed')],
   ['whose page has crashed', 'Display renderer disconnected.', (window) => window.emit('process-gone')],
   ['whose page does not load', 'no page', (window) => window.load(new Error('no page'))],
-])('a window %s is replaced, unless the last one was and has shown nothing', async (_, message, spoil) => {
+])('a window %s is replaced, until three in a row have shown nothing', async (_, message, spoil) => {
   await choose(1);
   spoil(opened[0]!);
   await settled();
@@ -245,14 +245,17 @@ test.each<[string, string, (window: Opened) => void]>([
   await settled();
   expect([opened.length, display.getStatus().error]).toEqual([3, null]);
 
-  spoil(opened[2]!);
-  await settled();
+  for (const window of [2, 3, 4]) {
+    expect(display.getStatus().error).toBeNull();
+    spoil(opened[window]!);
+    await settled();
+  }
   expect(display.getStatus()).toMatchObject({ phase: 'unavailable', error: { message }, failureCount: 1 });
-  expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 4 });
-  expect(opened).toHaveLength(4);
+  expect(await choose(1)).toMatchObject({ error: null, outputGeneration: 6 });
+  expect(opened).toHaveLength(6);
 });
 
-test('a window that shows none of the pictures is replaced each time, unless it never showed any', async () => {
+test('a window that shows none of the pictures is replaced, too, and says why in the end', async () => {
   await choose(1);
   for (const window of [0, 1]) {
     opened[window]!.load();
@@ -263,10 +266,12 @@ test('a window that shows none of the pictures is replaced each time, unless it 
     await play(20, false);
     expect([opened.length, opened[window]!.close.mock.calls.length]).toEqual([window + 2, 1]);
   }
-  hostOptions.onState({ error: 'no room for pictures' } as MonitorState);
-  opened[2]!.load();
-  await settled();
-  await play(20, false);
+  for (const window of [2, 3, 4]) {
+    expect(display.getStatus().error).toBeNull();
+    hostOptions.onState({ error: 'no room for pictures' } as MonitorState);
+    opened[window]!.load();
+    await play(31, false);
+  }
   expect(display.getStatus()).toMatchObject({
     phase: 'unavailable',
     error: { message: 'no room for pictures' },

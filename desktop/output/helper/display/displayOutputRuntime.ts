@@ -84,6 +84,7 @@ interface DisplaySession {
 
 /** A crowded processor that draws by itself takes its time for a picture, and yet the program runs. */
 const STANDSTILL_MS = 3000;
+const MOST_REPLACEMENTS = 3;
 
 /** All but its place on the desktop. */
 const measuresOf = (target: DisplayTarget | null) =>
@@ -108,8 +109,8 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
   let sourceBootstrapped = false;
   let disposed = false;
   let session = sessionOf('disabled');
-  /** The window has taken the place of a lost one, and hasn't shown anything yet. */
-  let isReplacement = false;
+  /** How many windows in a row have taken the place of a lost one, and shown nothing. */
+  let vainReplacements = 0;
   /** The first frame of a show that is about to go live; once it or a later one is on the display, the show is. */
   let boundary: { readonly program: ProgramFrameDescriptor; readonly token: Token } | null = null;
 
@@ -170,10 +171,10 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     emitStatus();
   }
 
-  /** Nobody can mend a screen by hand in the middle of a show: like a frozen stage, it is replaced once by itself. */
+  /** Nobody can mend a screen by hand in the middle of a show: each gets another window, with a browser of its own. */
   function replaceLost(lost: DisplaySession, error: string) {
-    if (lost !== session || isReplacement) return fail(lost, error);
-    begin(lost.target, { replacesLost: true });
+    if (lost !== session || vainReplacements === MOST_REPLACEMENTS) return fail(lost, error);
+    begin(lost.target, vainReplacements + 1);
   }
 
   function openWindow(opened: DisplaySession, target: DisplayTarget) {
@@ -193,9 +194,9 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     }
   }
 
-  function begin(target: DisplayTarget | null, { replacesLost = false } = {}): DisplaySession {
+  function begin(target: DisplayTarget | null, replacements = 0): DisplaySession {
     generation += 1;
-    isReplacement = replacesLost;
+    vainReplacements = replacements;
     const made = sessionOf(!config.enabled ? 'disabled' : target ? 'loading' : 'awaiting-display', target);
     replaceSession(made);
     if (target && made === session) openWindow(made, target);
@@ -238,7 +239,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
 
   function notePresented(frame: Frame, value: unknown) {
     if (!host.notePresented(frame, value)) return false;
-    isReplacement = false;
+    vainReplacements = 0;
     session.window?.noteShown();
     const { program } = value as MonitorDelivery;
     if (!boundary || identifyMonitorProgram(boundary.program) !== identifyMonitorProgram(program))

@@ -1,5 +1,5 @@
 import { readErrorMessage } from '#engine';
-import type { DisplayRectangle } from '#shared';
+import { type DisplayRectangle, LAST_PICTURE_MS } from '#shared';
 import type { AppWindow } from '#shell';
 import type { MonitorWindow } from '../../monitor/windowVisibility';
 
@@ -32,10 +32,13 @@ interface HallWindowOptions {
 const LOOK_MS = 500;
 /** For so many looks a window may be on its way, along with its screen. */
 const STRAY_LOOKS = 3;
-/** After so many looks at new pictures of which it shows none, whatever the cause, it won't show any more. */
-const MOST_DARK_LOOKS = 30;
-/** A crowded machine may take a minute to start a browser. */
-const MOST_LOOKS_AT_START = 120;
+/**
+ * After so many looks at new pictures of which it shows none, whatever the cause, it won't show any more. Its last one
+ * stays for as long.
+ */
+const MOST_DARK_LOOKS = LAST_PICTURE_MS / LOOK_MS;
+/** The first one takes its time on a crowded machine, which has to start a browser. */
+const MOST_LOOKS_AT_START = 60;
 
 /** Keeps the window on its screen, whoever moves or hides it, and watches whether the hall sees the program there. */
 export function createHallWindow({
@@ -47,6 +50,7 @@ export function createHallWindow({
 }: HallWindowOptions): HallWindow {
   let place = screen;
   let isReady = false;
+  let hasShown = false;
   let isOver = false;
   let hasPicture = false;
   let darkLooks = 0;
@@ -79,7 +83,7 @@ export function createHallWindow({
   const timer = setInterval(async () => {
     if (hasPicture) darkLooks += 1;
     hasPicture = false;
-    if (darkLooks >= (isReady ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
+    if (darkLooks >= (hasShown ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
       return lose(trouble ?? 'Display shows no picture.');
     if (isLooking) return;
     isLooking = true;
@@ -94,7 +98,6 @@ export function createHallWindow({
     () => {
       if (isOver) return;
       isReady = true;
-      darkLooks = 0;
       onReady();
     },
     (error) => lose(readErrorMessage(error)),
@@ -111,6 +114,7 @@ export function createHallWindow({
     },
     notePicture: () => (hasPicture = true),
     noteShown() {
+      hasShown = true;
       darkLooks = 0;
       trouble = null;
     },
