@@ -193,6 +193,19 @@ test('a screen that is unplugged, comes back or changes its scale gets another w
   expect(onGeometryChanged).toHaveBeenCalledOnce();
 });
 
+test('the stage follows a changed screen also when its window is lost meanwhile, and a lost screen not', async () => {
+  await choose(1);
+  screens.set(1, screen(1, 1920, 3840));
+  changeScreens();
+  await settled();
+  const { isCurrent } = onGeometryChanged.mock.lastCall![0];
+  opened.at(-1)!.emit('closed');
+  expect([opened.length, isCurrent()]).toEqual([3, true]);
+  screens.delete(1);
+  changeScreens();
+  expect(isCurrent()).toBe(false);
+});
+
 /** Time passes, in which the program has ever new pictures. */
 async function play(seconds: number, isShown = true) {
   for (let moment = 0; moment < seconds * 2; moment++) {

@@ -89,6 +89,8 @@ const MOST_REPLACEMENTS = 3;
 /** All but its place on the desktop. */
 const measuresOf = (target: DisplayTarget | null) =>
   target && [target.displayId, target.frameSize, target.windowBounds.width, target.windowBounds.height];
+const isSameScreen = (left: DisplayTarget | null, right: DisplayTarget | null) =>
+  isDeepStrictEqual(measuresOf(left), measuresOf(right));
 
 const sessionOf = (phase: DisplaySession['phase'], target: DisplayTarget | null = null): DisplaySession => ({
   phase,
@@ -209,8 +211,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     if (disposed) return null;
     const next = normalizeDirectDisplayConfig(value, config);
     const target = next.enabled ? resolveTarget(next) : null;
-    const isSameScreen = isDeepStrictEqual(measuresOf(target), measuresOf(session.target));
-    if (areDirectDisplayConfigsEqual(next, config) && isSameScreen) {
+    if (areDirectDisplayConfigsEqual(next, config) && isSameScreen(target, session.target)) {
       // A screen that has only moved on the desktop takes its window along, with the picture in it.
       session.target = target;
       if (target) session.window?.follow(target.windowBounds);
@@ -224,13 +225,14 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
     if (disposed || !config.enabled) return;
     const made = applyConfig(config);
     if (!made) return;
-    const isCurrent = () => made === session;
+    // Another window may have taken the place of a lost one meanwhile: the stage must follow the screen all the same.
+    const isCurrent = () => isSameScreen(made.target, session.target);
     queueMicrotask(async () => {
       if (!isCurrent()) return;
       try {
         await options.onGeometryChanged({ isCurrent });
       } catch (error) {
-        if (!isSupersededOutputConfigError(error)) fail(made, readErrorMessage(error));
+        if (isCurrent() && !isSupersededOutputConfigError(error)) fail(session, readErrorMessage(error));
       }
     });
   });
