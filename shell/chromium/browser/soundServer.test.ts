@@ -34,19 +34,20 @@ test.runIf(process.platform === 'linux')(
       'SystemInfo.getProcessInfo': { processInfo: [{ id: process.pid }, { id: audio.pid }] },
       'Page.createIsolatedWorld': { executionContextId: 1 },
     };
-    const counts = [2, 0];
+    const devices = [['audiooutput', 'videoinput'], ['videoinput']];
+    const kill = vi.spyOn(process, 'kill');
     const session = {
-      send: async (method: string) => answers[method] ?? { result: { value: counts.shift() } },
+      send: async (method: string) => answers[method] ?? { result: { value: devices.shift() } },
     } as unknown as DevToolsSession;
     let server = await openServer(path);
     const stop = keepSoundServer(session, () => ({ session, frameId: '' }));
     try {
       for (const left of [1, 0]) {
         await vi.waitUntil(() => server.countLines() > 0, { timeout: 20_000 });
-        expect(audio.signalCode).toBe(null);
+        expect(kill).not.toHaveBeenCalled();
         await server.end();
         server = await openServer(path);
-        await vi.waitUntil(() => counts.length === left, { timeout: 20_000 });
+        await vi.waitUntil(() => devices.length === left, { timeout: 20_000 });
       }
       if (audio.signalCode === null) await once(audio, 'exit');
       expect(audio.signalCode).toBe('SIGKILL');
@@ -55,6 +56,7 @@ test.runIf(process.platform === 'linux')(
       await server.end();
       audio.kill('SIGKILL');
       vi.unstubAllEnvs();
+      kill.mockRestore();
       rmSync(folder, { recursive: true, force: true });
     }
   },

@@ -8,7 +8,7 @@ import type { DevToolsSession } from './devToolsConnection';
 const LINE_MS = 30_000;
 const SEARCH_INTERVAL_MS = 500;
 
-const COUNT_DEVICES = 'navigator.mediaDevices.enumerateDevices().then(({ length }) => length)';
+const LIST_DEVICES = 'navigator.mediaDevices.enumerateDevices().then((all) => all.map(({ kind }) => kind))';
 
 /** A page of the browser, by its control line and its top frame. */
 interface AskedPage {
@@ -61,11 +61,13 @@ async function findAudioProcess(browser: DevToolsSession): Promise<number | null
   return null;
 }
 
-async function countDevices({ session, frameId }: AskedPage): Promise<number> {
+/** Cameras, which it lists as well, don't sound. */
+async function knowsSoundDevice({ session, frameId }: AskedPage): Promise<boolean> {
   // In a world of its own, where the page can't have replaced what is asked.
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
-  const question = { contextId, expression: COUNT_DEVICES, awaitPromise: true, returnByValue: true };
-  return (await session.send('Runtime.evaluate', question)).result.value;
+  const question = { contextId, expression: LIST_DEVICES, awaitPromise: true, returnByValue: true };
+  const kinds: string[] = (await session.send('Runtime.evaluate', question)).result.value;
+  return kinds.some((kind) => kind.startsWith('audio'));
 }
 
 /**
@@ -78,7 +80,7 @@ export function keepSoundServer(browser: DevToolsSession, findPage: () => AskedP
   async function reconnect() {
     const audio = await findAudioProcess(browser);
     const page = findPage();
-    if (audio !== null && page && (await countDevices(page)) === 0) process.kill(audio, 'SIGKILL');
+    if (audio !== null && page && !(await knowsSoundDevice(page))) process.kill(audio, 'SIGKILL');
   }
   if (path !== null)
     void followSoundServer(path, ended.signal, () => {
