@@ -1,6 +1,7 @@
 // Serves the pages from their source, with each edit as it is saved. To see them in Tessel, start `node
 // tools/servePages.mjs`, and type what it says in another terminal.
 import { join } from 'node:path';
+import { DEVELOPMENT_CONSTANTS } from './build.mjs';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 /** Gives the address that the pages' own begin with. */
@@ -12,7 +13,7 @@ export async function servePages(port = 0) {
     configFile: false,
     root: join(ROOT, 'renderer'),
     publicDir: join(ROOT, 'public'),
-    define: { DEV_BUILD: 'true' },
+    define: DEVELOPMENT_CONSTANTS,
     worker: { format: 'es' },
     logLevel: 'warn',
     // Edits are told on a line of their own: Tessel lets pages come through, and nothing else.
