@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as fs from 'node:fs';
 import { dirname } from 'node:path';
-import { onceReleasedSync } from '#shell';
+import { onceReleasedSync, removeSync } from '#shell';
 import { createFailure, readFailureCode } from './codedFailure';
 import { requireValue } from './release/metadataDocument';
 import { digestPattern, matches, objectFields, targetIdPattern } from './release/metadataFields';
@@ -104,6 +104,6 @@ export function writeAttemptRecord(path: string, record: DesktopUpdateAttemptRec
     fsImpl.writeFileSync(temporary, `${JSON.stringify(record)}\n`, { flag: 'wx', mode: 0o600, flush: true });
     onceReleasedSync(() => fsImpl.renameSync(temporary, path));
   } finally {
-    onceReleasedSync(() => fsImpl.rmSync(temporary, { force: true }));
+    onceReleasedSync(() => removeSync(temporary));
   }
 }

@@ -9,8 +9,8 @@ import { onceReleasedSync } from '../onceReleased';
 function knowsLinks(folder: string): boolean {
   const trial = mkdtempSync(join(folder, 'links-'));
   const file = join(trial, 'file');
-  writeFileSync(file, '');
   try {
+    writeFileSync(file, '');
     onceReleasedSync(() => linkSync(file, join(trial, 'hard')));
     onceReleasedSync(() => symlinkSync(trial, join(trial, 'soft'), 'junction'));
     return true;
