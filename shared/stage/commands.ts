@@ -92,7 +92,7 @@ export type OutputAuthoritativeCommand<Type extends AuthoritativeCommandType = A
     readonly payload: AuthoritativeCommandPayloads[Each];
     /** Added by the coordinator: the stage applies each id once, and no command without one. */
     readonly commandId?: string;
-    /** Added by the coordinator: an earlier page, or this one over an earlier line, has had it before. */
+    /** Added by the coordinator: an earlier page, or this one over an earlier line, may have had it before. */
     readonly replay?: boolean;
     readonly sink?: OutputSink;
     readonly sinkSessionId?: string;
