@@ -9,6 +9,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  statSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -94,7 +95,7 @@ function packagesAreCurrent() {
 }
 
 /**
- * All files below a folder, a line each with its size.
+ * All files below a folder, a line each with its size: equal lists for equal files.
  * @param {string} folder
  */
 export const listFiles = (folder) =>
@@ -104,10 +105,13 @@ export const listFiles = (folder) =>
       const path = join(entry.parentPath, entry.name);
       return `${lstatSync(path).size} ${relative(folder, path)}\n`;
     })
+    .sort()
     .join('');
 
 const PACKAGES = join(ROOT, 'node_modules');
-/** What npm has put there. */
+/** What npm itself remembers of them. */
+const PACKAGE_RECORD = join(PACKAGES, '.package-lock.json');
+/** What it has put there for us. */
 const INSTALLED_FILES = join(PACKAGES, '.installed-files');
 
 /** But for hidden ones, in which tools keep what they remember. */
@@ -115,8 +119,7 @@ const listPackageFiles = () => listFiles(PACKAGES).replace(/^\d+ \..*\n/gm, '');
 
 /** Lets the next start install them anew. */
 function forgetPackages() {
-  const record = join(PACKAGES, '.package-lock.json');
-  if (existsSync(record)) unlinkSync(record);
+  if (existsSync(PACKAGE_RECORD)) unlinkSync(PACKAGE_RECORD);
 }
 
 /**
@@ -124,7 +127,10 @@ function forgetPackages() {
  * the next start installs them anew.
  */
 export function doubtPackages() {
-  if (!existsSync(INSTALLED_FILES) || readFileSync(INSTALLED_FILES, 'utf8') === listPackageFiles()) return;
+  const changedAt = (file) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  // There is no list, or somebody has called npm by hand since then.
+  if (!existsSync(INSTALLED_FILES) || changedAt(INSTALLED_FILES) < changedAt(PACKAGE_RECORD)) return;
+  if (readFileSync(INSTALLED_FILES, 'utf8') === listPackageFiles()) return;
   forgetPackages();
   console.error('The packages are not as they were installed: start again, and they are installed anew.');
 }

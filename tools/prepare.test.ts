@@ -1,6 +1,15 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -95,12 +104,17 @@ test.skipIf(process.platform === 'win32')(
     writeLock('package-lock.json', { vite });
     prepare('ensurePackages');
     const installsAgain = () => {
-      rmSync(join(folder, 'installed'));
+      rmSync(join(folder, 'installed'), { force: true });
       prepare('doubtPackages', 'ensurePackages');
       return existsSync(join(folder, 'installed'));
     };
     writeFileSync(library, '');
     expect(installsAgain()).toBe(true);
+    expect(installsAgain()).toBe(false);
+    // Whoever has called npm by hand knows what is there.
+    writeFileSync(library, 'another version');
+    const later = Date.now() / 1000 + 60;
+    utimesSync(join(folder, 'node_modules/.package-lock.json'), later, later);
     expect(installsAgain()).toBe(false);
   },
 );
