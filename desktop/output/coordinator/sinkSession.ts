@@ -97,6 +97,10 @@ export function createSinkSession(options: SinkSessionOptions): SinkSession {
       payload: { ...(payload as Payload | null), sink, sinkSessionId: state.sinkSessionId },
     });
 
+  /** What the show has said already, for a page that may not have heard it. */
+  const replay = ({ type, payload }: PortMessage) =>
+    deliver({ type, payload: { ...(payload as Payload | null), replay: true } });
+
   function openSession() {
     const sinkSessionId = `${sink}:${crypto.randomUUID()}`;
     openedAtMs = performance.now();
@@ -109,7 +113,7 @@ export function createSinkSession(options: SinkSessionOptions): SinkSession {
     });
     slot.post({ type: STAGE_BOOTSTRAP_MESSAGE_TYPE, payload: { sink, sinkSessionId } });
     const bootstrap = cache.getCachedBootstrapMessage();
-    if (bootstrap) deliver({ ...bootstrap, payload: { ...bootstrap.payload, replay: true } });
+    if (bootstrap) replay(bootstrap);
     changed(true);
   }
 
@@ -133,8 +137,7 @@ export function createSinkSession(options: SinkSessionOptions): SinkSession {
           ? (durationMs ?? 0)
           : averageMs + ((durationMs ?? averageMs) - averageMs) * AVERAGE_WEIGHT,
     });
-    for (const command of cache.getCachedCommandMessages())
-      deliver({ ...command, payload: { ...command.payload, replay: true } });
+    cache.getCachedCommandMessages().forEach(replay);
     changed(true);
   }
 
