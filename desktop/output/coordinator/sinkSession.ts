@@ -97,7 +97,7 @@ export function createSinkSession(options: SinkSessionOptions): SinkSession {
       payload: { ...(payload as Payload | null), sink, sinkSessionId: state.sinkSessionId },
     });
 
-  /** What the show has said already, for a page that may not have heard it. */
+  /** What the show has said before this page was ready for it. */
   const replay = ({ type, payload }: PortMessage) =>
     deliver({ type, payload: { ...(payload as Payload | null), replay: true } });
 
