@@ -152,6 +152,7 @@ async function startDesktopApp() {
   support = createDesktopSupportRuntime({
     app,
     clipboard: shell.clipboard,
+    getBrowserVersion: () => mainWindow.get()?.getBrowserVersion() ?? null,
     getCrashReportStatus: crashReporting.getStatus,
     getRecentCrashReportEvent: crashReporting.getRecentEvent,
     getUpdateStatus: () => updates?.getStatus() ?? null,

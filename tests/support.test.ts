@@ -100,6 +100,7 @@ test('a report arrives, and nothing private with it', async () => {
     return text.startsWith('{') ? text : null;
   });
   expect(JSON.parse(preview)).toMatchObject({
+    runtime: { browser: expect.stringMatching(/\/\d+\./) },
     support: { reportingConfigured: true },
     rendererPerformance: { budgetMs: 1000 / 60 },
   });

@@ -51,6 +51,7 @@ export interface DesktopSupportRuntimeOptions {
   readonly fetchImpl?: typeof fetch;
   readonly requestTimeoutMs?: number;
   readonly clipboard?: Clipboard | null;
+  getBrowserVersion?(): string | null;
   getRecentCrashReportEvent?(): MaybeLater<RecentCrashReportEvent | null>;
   getCrashReportStatus?(): MaybeLater<CrashReportStatus>;
   getUpdateStatus?(): MaybeLater<DesktopUpdateStatus | null>;
@@ -73,6 +74,7 @@ export function createDesktopSupportRuntime({
   fetchImpl,
   requestTimeoutMs,
   clipboard = null,
+  getBrowserVersion = () => null,
   getRecentCrashReportEvent = () => null,
   getCrashReportStatus = () => 'disabled',
   getUpdateStatus = () => null,
@@ -123,7 +125,11 @@ export function createDesktopSupportRuntime({
         dev: !isPackaged,
         uptimeSeconds: processObject.uptime(),
       },
-      runtime: { shell: null, browser: null, node: safeText(processObject.versions.node, 40) },
+      runtime: {
+        shell: null,
+        browser: safeText(getBrowserVersion(), 40),
+        node: safeText(processObject.versions.node, 40),
+      },
       recentSentryEvent: await attempt(getRecentCrashReportEvent),
       sentry: { initialization: await attempt(getCrashReportStatus) },
       update: await attempt(async () => summarizeUpdateStatus(await getUpdateStatus())),

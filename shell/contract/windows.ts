@@ -65,6 +65,8 @@ export interface AppWindow extends Events<WindowEvents> {
   /** Raises "close", and closes unless that is held back. */
   close(): void;
   isDestroyed(): boolean;
+  /** Its browser's name and version, such as "Chrome/140.0.7339.80"; null while none runs. */
+  getBrowserVersion(): string | null;
   /** Null until its browser has told. */
   getGraphicsDevice(): GraphicsDevice | null;
   isMinimized(): boolean;

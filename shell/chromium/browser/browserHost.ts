@@ -64,6 +64,7 @@ export interface BrowserHost {
   devTools(): DevToolsSession | null;
   /** Its main process; null while none runs. */
   pid(): number | null;
+  version(): string | null;
   /** What it draws with, or the last one did; null until one has told. */
   graphicsDevice(): GraphicsDevice | null;
   /** Settles when no browser uses the profile. */
@@ -394,6 +395,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     profileFolder: options.profileFolder,
     devTools: () => live?.browser.devTools ?? null,
     pid: () => live?.browser.pid ?? null,
+    version: () => live?.browser.version ?? null,
     graphicsDevice: () => graphicsDevice,
     idle: async () => void (await lastExit),
     open(request) {

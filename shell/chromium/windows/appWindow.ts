@@ -223,6 +223,7 @@ export function createLiveWindow(context: LiveWindowOptions): LiveWindow {
     },
     close: () => void requestClose(),
     isDestroyed: () => isDestroyed,
+    getBrowserVersion: host.version,
     getGraphicsDevice: host.graphicsDevice,
     isMinimized: () => isMinimized,
     isVisible: () => isShown && !isDestroyed && !isMinimized,
