@@ -49,10 +49,10 @@ const LOOPBACK_TITLE = 'Loopback input';
 /** Numbers devices of one name, such as two equal interfaces. Their ids keep the order, however they are plugged in. */
 function tellApart(devices: readonly InputDevice[]): InputDevice[] {
   return devices.map(({ deviceId, label }) => {
-    const twins = devices.filter((device) => label.trim() && device.label.trim() === label.trim());
-    if (twins.length < 2) return { deviceId, label };
+    const name = label.trim();
+    const twins = name ? devices.filter((device) => device.label.trim() === name) : [];
     const number = twins.filter((twin) => twin.deviceId <= deviceId).length;
-    return { deviceId, label: `${label.trim()} (${number})` };
+    return { deviceId, label: twins.length > 1 ? `${name} (${number})` : name };
   });
 }
 
@@ -63,7 +63,7 @@ function buildDeviceSourceOptions(devices: readonly InputDevice[], classify: Cla
   const describe = (title: string, subtitle: string) => (device: InputDevice) => ({
     key: device.deviceId,
     deviceId: device.deviceId,
-    title: device.label.trim() || title,
+    title: device.label || title,
     subtitle,
     isSystemAudio: false,
     needsSetup: false,
@@ -73,7 +73,7 @@ function buildDeviceSourceOptions(devices: readonly InputDevice[], classify: Cla
       key: 'system',
       deviceId: first?.deviceId ?? null,
       title: SYSTEM_AUDIO_LABEL,
-      subtitle: first?.label.trim() || null,
+      subtitle: first?.label || null,
       isSystemAudio: true,
       needsSetup: !first,
     },
