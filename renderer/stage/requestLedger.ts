@@ -9,7 +9,7 @@ import {
 import { type CommandAdmission, createCommandMemory } from './commandMemory';
 
 /** Which command a request belongs to; what has no number can't be settled by one. */
-export type StageRequest = Pick<OutputAuthoritativeCommand, 'domain' | 'requestId' | 'commandId'>;
+export type StageRequest = Pick<OutputAuthoritativeCommand, 'domain' | 'requestId' | 'commandId' | 'replay'>;
 
 /** Keeps what the main window reads of its requests: which have been applied, and what went wrong last. */
 export function createRequestLedger() {

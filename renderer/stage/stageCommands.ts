@@ -215,8 +215,8 @@ export function createStageCommands({
       live.begin({ ...request, desiredActive: true }, selection);
       const source = { ...describeSource(selection), liveInputSettings: liveInputSettings ?? {} };
       // Whoever has just pressed the button hears at once that there is no device.
-      const opening =
-        isContinued && !source.selection ? openOnceThere(request, source) : controller.startLiveInput(source);
+      const mayTakeTime = (isContinued || request.replay) && !source.selection;
+      const opening = mayTakeTime ? openOnceThere(request, source) : controller.startLiveInput(source);
       void openSource(request, opening, showStarted);
     },
     'live-input:set-device'({ requestedLiveInputSelection }, request) {
@@ -282,9 +282,8 @@ export function createStageCommands({
 
   return {
     async apply(command: OutputAuthoritativeCommand) {
-      const { commandType, domain, requestId, commandId, replay } = command;
-      const payload = replay ? { ...command.payload, isContinued: true } : command.payload;
-      const request: StageRequest = { domain, requestId, commandId };
+      const { commandType, domain, requestId, commandId, replay, payload } = command;
+      const request: StageRequest = { domain, requestId, commandId, replay };
       const admission = requests.admit(command);
       if (!admission) return;
       const { requestId: latestToggle, settled } = live.read();
