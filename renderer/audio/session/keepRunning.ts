@@ -7,7 +7,7 @@ type SinkContext = AudioContext & {
 
 const SILENCE: ContextSink = { type: 'none' };
 
-const WATCH_INTERVAL_MS = 1000;
+const LOOK_INTERVAL_MS = 1000;
 /** A device that just begins may let time stand still for a second and a half. */
 const STANDSTILL_MS = 3000;
 /** What a device has to play before it is trusted. */
@@ -27,7 +27,7 @@ async function canPlay(): Promise<boolean> {
   const endsAtMs = performance.now() + STANDSTILL_MS;
   while (trial.currentTime < TRIAL_SECONDS && performance.now() < endsAtMs) await sleep(50);
   const hasPlayed = trial.currentTime >= TRIAL_SECONDS;
-  await trial.close();
+  void trial.close().catch(() => {});
   return hasPlayed;
 }
 
@@ -38,11 +38,8 @@ async function canPlay(): Promise<boolean> {
  */
 export function keepRunning(given: AudioContext): void {
   const context = given as SinkContext;
-  let isSearching = false;
-  let reachedSeconds = 0;
-  let movedAtMs = performance.now();
 
-  async function moveTo(sink: ContextSink): Promise<void> {
+  async function change(sink: ContextSink): Promise<void> {
     // A start that has failed is still under way for the platform, and the next one would wait for it.
     await context.suspend();
     try {
@@ -51,33 +48,32 @@ export function keepRunning(given: AudioContext): void {
       await context.resume();
     }
   }
+  /** Whatever comes of it, the next look finds out. A device that is gone again may never answer. */
+  const moveTo = (sink: ContextSink) => Promise.race([change(sink).catch(() => {}), sleep(STANDSTILL_MS)]);
 
-  async function goOnInSilence(): Promise<void> {
-    await moveTo(SILENCE).catch(() => {});
-    if (isSearching) return;
-    isSearching = true;
-    while (context.state !== 'closed' && context.sinkId !== '') {
-      if (await canPlay().catch(() => false)) {
-        await Promise.race([moveTo('').catch(() => {}), sleep(STANDSTILL_MS)]);
-        if (context.state === 'suspended') await moveTo(SILENCE).catch(() => {});
-      } else await sleep(WATCH_INTERVAL_MS);
+  async function watch(): Promise<void> {
+    let reachedSeconds = 0;
+    let movedAtMs = performance.now();
+    for (; context.state !== 'closed'; await sleep(LOOK_INTERVAL_MS)) {
+      if (context.sinkId !== '') {
+        if (!(await canPlay().catch(() => false))) continue;
+        await moveTo('');
+        if (context.state === 'suspended') await moveTo(SILENCE);
+      }
+      // A device that fell asleep says nothing.
+      const isMoving = context.state !== 'running' || context.currentTime !== reachedSeconds;
+      reachedSeconds = context.currentTime;
+      if (isMoving) movedAtMs = performance.now();
+      else if (performance.now() - movedAtMs > STANDSTILL_MS) await moveTo(SILENCE);
     }
-    isSearching = false;
   }
 
   // The device is gone, or the browser's audio process.
-  context.addEventListener('error', goOnInSilence);
-  // A device that fell asleep says nothing.
-  const watch = setInterval(() => {
-    if (context.state === 'closed') return clearInterval(watch);
-    const isMoving = context.state !== 'running' || context.currentTime !== reachedSeconds;
-    reachedSeconds = context.currentTime;
-    if (isMoving) movedAtMs = performance.now();
-    else if (performance.now() - movedAtMs > STANDSTILL_MS) void goOnInSilence();
-  }, WATCH_INTERVAL_MS);
+  context.addEventListener('error', () => void moveTo(SILENCE));
   // Without any device, a context believes for ever that it plays on one.
   hasDevice().then(
-    (isThere) => void (isThere || goOnInSilence()),
+    (isThere) => void (isThere || moveTo(SILENCE)),
     () => {},
   );
+  void watch();
 }
