@@ -127,7 +127,7 @@ test('the bar tells first what the audience would notice, and offers no second s
     'The output failed: restart-output',
   );
   expect(notice(broken, { lamp: 'fault' }, { outputTrouble: 'refused' })).toBe(
-    "This browser can't perform: install another, such as Chrome: undefined",
+    "This browser can't perform: try another one: undefined",
   );
 });
 

@@ -37,7 +37,7 @@ export function resolveShowBarNotice({
   if (outputTrouble === 'silent')
     return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
   if (outputTrouble === 'refused')
-    return say('output:refused', "This browser can't perform: install another, such as Chrome");
+    return say('output:refused', "This browser can't perform: try another one");
   if (outputTrouble === 'display-removed' || outputTrouble === 'operator-window') {
     const isGone = outputTrouble === 'display-removed';
     const what = isGone ? 'The display was disconnected' : 'This window was moved onto the display';
