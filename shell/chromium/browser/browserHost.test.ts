@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { PageServer } from '../pages/pageServer';
 import { createBrowserHost } from './browserHost';
 
@@ -22,26 +22,98 @@ createReadStream(null, { fd: 3 }).on('data', (chunk) => {
   }
 });`;
 
+/** At its first starts, as many as it is told, it stops short of one step; what that was, a file says. */
+const HANGING_BROWSER = (step: string, starts: number) => `#!${process.execPath}
+const { createReadStream, existsSync, writeFileSync, writeSync } = require('node:fs');
+const say = (message) => writeSync(4, JSON.stringify(message) + '\\0');
+const start = [0, 1, 2].find((index) => !existsSync(__filename + index));
+const may = (step) => {
+  if (step !== '${step}' || start >= ${starts}) return true;
+  writeFileSync(__filename + start, '');
+};
+const targetInfo = { targetId: 'first', type: 'page', attached: true };
+createReadStream(null, { fd: 3 }).on('data', (chunk) => {
+  for (const text of String(chunk).split('\\0').filter(Boolean)) {
+    const { id, method, sessionId } = JSON.parse(text);
+    if (method === 'Target.setAutoAttach' && may('show a page'))
+      say({ method: 'Target.attachedToTarget', params: { sessionId: 'page', targetInfo } });
+    if (method === 'Page.enable' && may('load'))
+      setInterval(() => say({ method: 'Page.frameNavigated', sessionId: 'page', params: {} }), 20);
+    if (may(method)) say({ id, sessionId, result: { windowId: 1, gpu: { devices: [] } } });
+  }
+});`;
+
+/** The first window of a browser that is such a program. */
+function openWindow(name: string, program: string) {
+  const executable = join(folder, name);
+  writeFileSync(executable, program, { mode: 0o700 });
+  const host = createBrowserHost({
+    executable: () => executable,
+    profileFolder: () => join(folder, 'profile'),
+    mainProfile: () => join(folder, 'profile'),
+    server: { listen: async () => ({ port: 1, close() {} }) } as unknown as PageServer,
+    switches: () => [],
+    started: async (browser) => void (await browser.send('Browser.grantPermissions', { permissions: [] })),
+    ended() {},
+    lost() {},
+    isHeadless: true,
+    asRoot: false,
+  });
+  const closed = vi.fn();
+  const opening = host.open({
+    address: null,
+    width: 640,
+    height: 360,
+    backgroundColor: '#000000',
+    prepare: async (session) => void (await session.send('Page.enable')),
+    crashed() {},
+    closed,
+  });
+  opening.catch(() => {});
+  return { host, opening, closed, executable };
+}
+
 test.skipIf(process.platform === 'win32')(
   'a window of a browser whose pages nobody may look into fails with the reason',
   async () => {
-    const executable = join(folder, 'managed');
-    writeFileSync(executable, MANAGED_BROWSER, { mode: 0o700 });
-    const host = createBrowserHost({
-      executable: () => executable,
-      profileFolder: () => join(folder, 'profile'),
-      mainProfile: () => join(folder, 'profile'),
-      server: { listen: async () => ({ port: 1, close() {} }) } as unknown as PageServer,
-      switches: () => [],
-      started: async (browser) => void (await browser.send('Browser.grantPermissions', { permissions: [] })),
-      ended() {},
-      lost() {},
-      isHeadless: true,
-      asRoot: false,
-    });
-    const window = { address: null, width: 640, height: 360, backgroundColor: '#000000' };
-    const opening = host.open({ ...window, prepare: async () => {}, crashed() {}, closed() {} });
+    const { host, opening } = openWindow('managed', MANAGED_BROWSER);
     await expect(opening).rejects.toThrow('The administrator of this computer');
     await host.idle();
+  },
+);
+
+/** Time passes only once the browser hangs, however slow this machine is. */
+async function waitInVain(executable: string, start: number) {
+  while (!existsSync(executable + start)) await new Promise((resolve) => setImmediate(resolve));
+  vi.advanceTimersByTime(120_000);
+}
+
+test.skipIf(process.platform === 'win32').each(['Browser.getVersion', 'show a page', 'Page.enable', 'load'])(
+  'a browser that hangs before "%s" is started anew, and its window comes',
+  async (step) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { host, opening, closed, executable } = openWindow(step, HANGING_BROWSER(step, 1));
+    await waitInVain(executable, 0);
+    expect(await opening).toMatchObject({ targetId: 'first' });
+    expect(closed).not.toHaveBeenCalled();
+    host.kill();
+    await host.idle();
+    vi.useRealTimers();
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a browser that always hangs is told of, or ends at once when nobody wants its window any more',
+  async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const told = openWindow('told', HANGING_BROWSER('Browser.getVersion', 3));
+    for (const start of [0, 1]) await waitInVain(told.executable, start);
+    await expect(told.opening).rejects.toThrow('hangs while it starts');
+    vi.useRealTimers();
+    const unwanted = openWindow('unwanted', HANGING_BROWSER('Browser.getVersion', 3));
+    await vi.waitFor(() => expect(existsSync(`${unwanted.executable}0`)).toBe(true), 20_000);
+    unwanted.host.kill();
+    await expect(unwanted.opening).rejects.toThrow();
+    await unwanted.host.idle();
   },
 );

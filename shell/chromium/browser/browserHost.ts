@@ -8,7 +8,13 @@ import { EMPTY_PAGE } from '../pages/pageAddresses';
 import { GUARD_BINDING } from '../pages/pageScripts';
 import type { PageServer } from '../pages/pageServer';
 import { browserArguments } from './browserArguments';
-import { BROWSER_ENDED, type BrowserProcess, explainForbidden, startBrowser } from './browserProcess';
+import {
+  BROWSER_ENDED,
+  type BrowserProcess,
+  explainForbidden,
+  explainHanging,
+  startBrowser,
+} from './browserProcess';
 import { prepareBrowserProfile, shareDeviceIds, whenProfileIsFree } from './browserProfile';
 import { canDraw } from './canDraw';
 import type { DevToolsSession } from './devToolsConnection';
@@ -112,7 +118,11 @@ interface Expected {
 const END_PATIENCE_MS = 3000;
 /** A page that was told to open a window and hasn't by then hangs, or is gone. */
 const OPEN_PATIENCE_MS = 5000;
-const OPEN_ATTEMPTS = 20;
+/**
+ * A browser that hasn't begun with its first document by then hangs, and so does a page that can't be prepared. Twenty
+ * browsers that start at once on a single core take 14 seconds.
+ */
+const START_PATIENCE_MS = 120_000;
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   let live: Running | null = null;
@@ -148,7 +158,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     held.pages.set(targetId, { request, session });
     try {
       if (!options.isHeadless) touchFrames(held, session, request);
-      await request.prepare(session, targetId);
+      await inTime(request.prepare(session, targetId), START_PATIENCE_MS, 'The new page hangs.');
       if (isPaused) await session.send('Runtime.runIfWaitingForDebugger');
       const { windowId } = await window;
       if (options.isHeadless && !isFirst) await setPageSize(session, request.width, request.height);
@@ -228,9 +238,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     });
     browser.exited.then(({ code, signal }) => {
       forget();
+      held.expected?.reject(new Error(BROWSER_ENDED));
       if (held.isReplaced) return;
       options.ended();
-      held.expected?.reject(new Error(BROWSER_ENDED));
       if (code !== 0 && pages.size > 0 && !held.isKilled) options.lost();
       for (const { request } of pages.values()) {
         if (code !== 0) request.crashed(describeEnd(code, signal));
@@ -290,14 +300,38 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         browser.devTools.send('Target.setDiscoverTargets', { discover: true }),
         browser.devTools.send('Target.setAutoAttach', attach),
       ]);
+      // Without its network process, a new browser forgets what it was to load.
+      const hasBegun = new Promise((resolve) => page.session.on('Page.frameNavigated', resolve));
+      prepared();
+      await Promise.race([hasBegun, browser.exited]);
+      if (live !== held) throw new Error(BROWSER_ENDED);
       return page;
     } catch (error) {
       entrance.close();
       endSharing();
-      if (!live) options.ended();
       throw error;
     } finally {
       prepared();
+    }
+  }
+
+  /** A browser that hangs on its way mostly doesn't the next time. */
+  async function startInTime(request: PageRequest, signal: AbortSignal): Promise<BrowserPage> {
+    for (let isLast = false; ; isLast = true) {
+      const late = new AbortController();
+      const timer = setTimeout(() => {
+        if (live) live.isReplaced = true;
+        late.abort();
+      }, START_PATIENCE_MS);
+      try {
+        return await startWith(request, AbortSignal.any([signal, late.signal]));
+      } catch (error) {
+        if (!late.signal.aborted || signal.aborted) throw error;
+        if (isLast) throw new Error(explainHanging(options.executable()));
+        console.log('The browser hangs while it starts: it is started anew.');
+      } finally {
+        clearTimeout(timer);
+      }
     }
   }
 
@@ -312,13 +346,16 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const start = new AbortController();
     starting = start;
     try {
-      const page = await startWith(request, start.signal);
+      const page = await startInTime(request, start.signal);
       if (!mayFailToDraw() || (await canDraw(page.session, page.targetId)) || !live) return page;
       console.log('The browser can not draw with the GPU of this machine: it starts anew without.');
       giveUpGpu();
       live.isReplaced = true;
       live.browser.kill();
-      return await startWith(request, start.signal);
+      return await startInTime(request, start.signal);
+    } catch (error) {
+      if (!live) options.ended();
+      throw error;
     } finally {
       starting = null;
     }
@@ -364,13 +401,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   async function openNext(request: PageRequest): Promise<BrowserPage> {
+    const giveUpAtMs = performance.now() + START_PATIENCE_MS;
     for (let attempt = 0; ; attempt += 1) {
       if (!live) return openFirst(request);
       try {
         return await openAnother(live, request, attempt);
       } catch (error) {
         // The browser may have ended with its last window meanwhile: then a new one starts.
-        if (attempt === OPEN_ATTEMPTS) throw error;
+        if (performance.now() >= giveUpAtMs) throw error;
         await sleep(100);
       }
     }
@@ -379,12 +417,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   async function hurry() {
     const start = starting;
     await sleep(END_PATIENCE_MS);
-    if (!start || starting !== start) return;
-    start.abort();
-    kill();
+    if (start && starting === start) kill();
   }
 
   function kill() {
+    starting?.abort();
     if (!live) return;
     live.isKilled = true;
     live.browser.kill();

@@ -66,6 +66,9 @@ const MAY_PASS = /\b(?:ENOMEM|EAGAIN|EMFILE|ENFILE|EBUSY|ETXTBSY|EPERM|EACCES)\b
 export const explainForbidden = (executable: string) =>
   `The administrator of this computer lets no program steer the browser ${executable}: ask them to allow it, or name another one in TESSEL_BROWSER.`;
 
+export const explainHanging = (executable: string) =>
+  `The browser ${executable} hangs while it starts: restart this computer, or name another one in TESSEL_BROWSER.`;
+
 function describeFailure(executable: string, reason: string): string {
   if (CONTROL_FORBIDDEN.test(reason)) return explainForbidden(executable);
   if (/X server|display/i.test(reason)) {
