@@ -25,6 +25,12 @@ function isRoomy(folder: string) {
 /** Where pictures lie that several processes read: one file system, since pages get them as links. */
 const FRAME_ROOT = isRoomy('/dev/shm') ? '/dev/shm' : tmpdir();
 
+/** Whether another picture fits there. Where none does, browsers refuse to keep even the smallest file. */
+export function hasRoomForPictures(): boolean {
+  const { bavail, bsize } = statfsSync(FRAME_ROOT);
+  return bavail * bsize >= 2 ** 24;
+}
+
 /**
  * How a new picture is opened. Windows has no folder in memory, and would write each picture to the disk within a second:
  * it is asked to keep short-lived files in memory while there is room.

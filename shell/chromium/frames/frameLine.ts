@@ -6,7 +6,13 @@ import type { WebSocket } from 'ws';
 import { onceReleased } from '../onceReleased';
 import { warnOnce } from '../warnOnce';
 import { decodeMessage, encodeMessage } from '../wire';
-import { createFrameFolder, NEW_PICTURE, removePicture, removeWhereClosed } from './frameFolder';
+import {
+  createFrameFolder,
+  hasRoomForPictures,
+  NEW_PICTURE,
+  removePicture,
+  removeWhereClosed,
+} from './frameFolder';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
 
 /** A picture in shared memory: rows of BGRA bytes from the top. */
@@ -29,9 +35,9 @@ export interface FrameLine {
   show(picture: FramePicture, metadata: unknown, returned: () => void): Promise<void>;
   /**
    * Takes what the page gives out from now on. While all files are in use, the page drops its frames itself. `refused`
-   * comes when the browser gives it no file at all.
+   * comes when the browser gives it no file at all, be it for want of memory.
    */
-  receive(onFrame: (frame: PageFrame) => void, refused: () => void): void;
+  receive(onFrame: (frame: PageFrame) => void, refused: (isMemoryFull: boolean) => void): void;
   /** Has the page give out its last frame once more. */
   repeat(): void;
   readonly closed: Promise<void>;
@@ -180,9 +186,12 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
         };
         place(path).then(offer, ({ message }) => {
           if (socket.readyState !== socket.OPEN) return;
-          warnOnce(`a page can't give out its frames: ${message}`);
+          const isMemoryFull = !hasRoomForPictures();
+          warnOnce(
+            `a page can't give out its frames: ${isMemoryFull ? `${folder} has no room left` : message}`,
+          );
           refusals += 1;
-          if (refusals === PAGE_FRAMES) refused();
+          if (refusals === PAGE_FRAMES) refused(isMemoryFull);
         });
       }
     },
