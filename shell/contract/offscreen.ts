@@ -54,8 +54,8 @@ export interface ConsoleMessage {
 export type OffscreenWindowEvents = {
   /** A finished frame; null where no textures are wanted. While all of them are lent, frames are skipped. */
   paint: [texture: SharedTexture | null];
-  /** Its browser gives no frames out, and so never will, unless the memory that pictures lie in was full. */
-  'paint-refused': [isMemoryFull: boolean];
+  /** Its browser gives no frames out, and so never will. */
+  'paint-refused': [];
   /** However it ended; `isDestroyed()` is true by now, and no paint follows. */
   closed: [];
   'console-message': [message: ConsoleMessage];

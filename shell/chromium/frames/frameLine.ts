@@ -35,9 +35,9 @@ export interface FrameLine {
   show(picture: FramePicture, metadata: unknown, returned: () => void): Promise<void>;
   /**
    * Takes what the page gives out from now on. While all files are in use, the page drops its frames itself. `refused`
-   * comes when the browser gives it no file at all, be it for want of memory.
+   * comes when the browser gives it no file at all, though there is room.
    */
-  receive(onFrame: (frame: PageFrame) => void, refused: (isMemoryFull: boolean) => void): void;
+  receive(onFrame: (frame: PageFrame) => void, refused: () => void): void;
   /** Has the page give out its last frame once more. */
   repeat(): void;
   readonly closed: Promise<void>;
@@ -186,12 +186,10 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
         };
         place(path).then(offer, ({ message }) => {
           if (socket.readyState !== socket.OPEN) return;
-          const isMemoryFull = !hasRoomForPictures();
-          warnOnce(
-            `a page can't give out its frames: ${isMemoryFull ? `${folder} has no room left` : message}`,
-          );
-          refusals += 1;
-          if (refusals === PAGE_FRAMES) refused(isMemoryFull);
+          const hasRoom = hasRoomForPictures();
+          warnOnce(`a page can't give out its frames: ${hasRoom ? message : `${folder} has no room left`}`);
+          if (hasRoom) refusals += 1;
+          if (refusals === PAGE_FRAMES) refused();
         });
       }
     },

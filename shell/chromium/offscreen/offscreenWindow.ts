@@ -68,7 +68,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
           frame.release();
           emit('paint', null);
         },
-        (isMemoryFull) => emit('paint-refused', isMemoryFull),
+        () => emit('paint-refused'),
       );
     } catch {
       // The document is gone, or there is none yet. The next one is listened to when it comes.

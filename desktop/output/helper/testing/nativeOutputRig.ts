@@ -130,7 +130,7 @@ export function createNativeOutputRig() {
       destroy: () => void setImmediate(end),
       isDestroyed: () => isDestroyed,
       paint: (texture: SharedTexture | null) => events.emit('paint', texture),
-      refusePaint: () => events.emit('paint-refused', false),
+      refusePaint: () => events.emit('paint-refused'),
       die() {
         pageEvents.emit('process-gone', { reason: 'killed', exitCode: 9 });
         end();
