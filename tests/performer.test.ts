@@ -1,7 +1,11 @@
-import { afterEach, expect, test } from 'vitest';
+import { rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { processesOf } from './ownProcesses';
 import { clickAwake, openTessel, seeLiveButton as seeButton, type TesselApp, until } from './tesselApp';
+import { openToneWatch, writeTone } from './toneWatch';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 declare const desktopApi: DesktopApi;
@@ -175,9 +179,9 @@ test.each([
 );
 
 /** Opens the application in Perform, with its program on the way to other software. */
-async function prepareShow() {
+async function prepareShow(env = {}) {
   tessel = await openTessel({
-    env: { TESSEL_PLATFORM: 'win32' },
+    env: { TESSEL_PLATFORM: 'win32', ...env },
     browserFlags: ['--use-fake-device-for-media-stream'],
   });
   await followOutput();
@@ -191,8 +195,13 @@ async function prepareShow() {
 }
 
 test('a show gets its microphone back, and a frozen stage is replaced by one with the same view', async () => {
-  await prepareShow();
+  const soundFile = join(tmpdir(), `tessel-test-tone-${process.pid}.wav`);
+  writeTone(soundFile, 400);
+  onTestFinished(() => rmSync(soundFile));
+  await prepareShow({ TESSEL_OUTPUT_TEST_API: '1', TESSEL_OUTPUT_TEST_AUDIO_FILE: soundFile });
   const { page, dataFolder } = tessel;
+  const watch = await openToneWatch(page);
+  onTestFinished(watch.close);
   const findStage = (kind: RegExp) =>
     processesOf({ dataFolder }).filter(
       ({ command }) => command.includes('offscreen-browser') && kind.test(command),
@@ -207,7 +216,8 @@ test('a show gets its microphone back, and a frozen stage is replaced by one wit
   const findSound = () => findStage(/audio\.mojom\.AudioService/).map(({ pid }) => pid);
   const killed = findSound();
   for (const pid of killed) process.kill(pid, 'SIGKILL');
-  await until('the microphone is heard again', () => findSound().some((pid) => !killed.includes(pid)));
+  await until('the microphone is open again', () => findSound().some((pid) => !killed.includes(pid)));
+  await watch.seeTones(400);
   expect(await liveButton().innerText()).toBe('Stop');
 
   await showViews();

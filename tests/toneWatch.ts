@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { openStructureReceiver } from '../desktop/automation/structureExport/structureReceiver.fixture';
 import { analyseSound } from './sounds/analyseSound';
@@ -7,6 +8,17 @@ import { until } from './tesselApp';
 /** A crowded machine falls behind the sound, rests, and begins anew. */
 const PATIENCE_MS = 90_000;
 const RATE = 48000;
+
+/** A sound file that goes on without a gap when it is repeated. */
+export function writeTone(path: string, frequency: number): void {
+  const samples = Int16Array.from({ length: RATE }, (_, at) => 0x7fff * tone(frequency)(at / RATE, 0));
+  const header = Buffer.from('RIFF____WAVEfmt ____________________data____');
+  const { byteLength } = samples;
+  // One channel of whole numbers, 16 bits each.
+  const fields = [36 + byteLength, 16, 0x10001, RATE, RATE * 2, 0x100002, byteLength];
+  for (const [index, at] of [4, 16, 20, 24, 28, 32, 40].entries()) header.writeUInt32LE(fields[index]!, at);
+  writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]));
+}
 
 interface Moments {
   readonly pressureMoments: ArrayLike<number>;

@@ -48,6 +48,13 @@ const shell = createShell({ ...locations, helper: 'output' });
 const { app } = shell;
 
 applyDesktopRuntimeProfile(app);
+// The stage of a test hears a file in place of a microphone: that is for its browser to know.
+const testAudioFile = app.getSwitchValue('use-file-for-fake-audio-capture');
+if (testAudioFile) {
+  app.appendSwitch('use-fake-device-for-media-stream');
+  app.appendSwitch('use-fake-ui-for-media-stream');
+  app.appendSwitch('use-file-for-fake-audio-capture', testAudioFile);
+}
 const crashReporting = installDesktopCrashReporting({
   app,
   processRole: 'output-helper',
