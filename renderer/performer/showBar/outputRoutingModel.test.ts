@@ -156,9 +156,12 @@ test.each(['display-removed', 'operator-window'])('a display lost by %s is news 
   expect(read(lost(false), 2)).toBeNull();
 });
 
-test('an output that has run is live until it has stood still for a while, and then comes back', () => {
+test.each([
+  ['pending', 'Restarting'],
+  ['fault', 'Fault'],
+] as const)('an output that has run is live until it has been "%s" for a while', (positionState, lasting) => {
   const { activeDestination } = route(to('syphon'));
-  const label = (isLasting: boolean) =>
-    describeRunningOutput(activeDestination!, isLasting).positionStateLabel;
-  expect([label(false), label(true)]).toEqual(['Live', 'Restarting']);
+  const entry = { ...activeDestination!, positionState, positionStateLabel: 'Fault' };
+  const label = (isLasting: boolean) => describeRunningOutput(entry, isLasting).positionStateLabel;
+  expect([label(false), label(true)]).toEqual(['Live', lasting]);
 });

@@ -150,14 +150,14 @@ export function describeOutputRouting(
   } as const;
 }
 
-/** How an output that has run is shown: a moment's pause is none, and one that comes back isn't starting. */
+/** How an output that has run is shown: a moment's trouble is none, and one that comes back isn't starting. */
 export function describeRunningOutput(
   entry: OutputDestinationEntry,
   isLasting: boolean,
 ): OutputDestinationEntry {
   const { positionState } = entry;
-  if (positionState !== 'pending' && positionState !== 'stalled') return entry;
-  if (!isLasting) return { ...entry, positionState: 'live', positionStateLabel: 'Live' };
+  if (positionState !== 'idle' && !isLasting)
+    return { ...entry, positionState: 'live', positionStateLabel: 'Live' };
   return positionState === 'pending' ? { ...entry, positionStateLabel: 'Restarting' } : entry;
 }
 
