@@ -16,6 +16,7 @@ import { findOutputTrouble } from './outputFault';
 import {
   buildResolutionOptions,
   describeOutputSlot,
+  describeProgramSize,
   type OutputDestinationEntry,
 } from './outputRoutingModel';
 import { ShowBarSlot } from './ShowBarSlot';
@@ -144,6 +145,9 @@ export function PerformerShowBar({
   const stopArmed = armed !== null && isOnAir;
   useWakeLock(isOnAir);
   const resolution = buildResolutionOptions(selectedConfig);
+  const programSize = useExternalStoreSnapshot(controller, (output) =>
+    describeProgramSize(output!.outputStatus, resolution.selected),
+  );
   const output = describeOutputSlot({ activeDestination, resolutionLabel: null, fps: null });
   const newestNotice = resolveShowBarNotice({
     status: input.status,
@@ -281,7 +285,7 @@ export function PerformerShowBar({
             activeDestination={activeDestination}
             expanded={openSheet === 'output'}
             onClick={() => toggleSheet('output')}
-            resolutionLabel={resolution.selected.size}
+            resolutionLabel={programSize}
           />
           <span className="show-divider" />
           <ControlIoSlot

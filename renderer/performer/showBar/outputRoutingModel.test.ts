@@ -3,8 +3,10 @@ import { type OutputDisplayRecord, PROGRAM_PICTURES_REFUSED, type ProgramOutputD
 import { createDisplayLossReader } from '../status/displayLoss';
 import { findOutputTrouble } from './outputFault';
 import {
+  buildResolutionOptions,
   describeOutputRouting,
   describeOutputSlot,
+  describeProgramSize,
   describeRunningOutput,
   type OutputRoutingInput,
 } from './outputRoutingModel';
@@ -75,6 +77,13 @@ test.each([
     title,
     subtitle,
   });
+});
+
+test('the program is as large as its screen there, and elsewhere as it was chosen', () => {
+  const { selected } = buildResolutionOptions({ resolutionPreset: '2160p' });
+  const size = (directDisplay: object) => describeProgramSize({ directDisplay } as never, selected);
+  expect(size({ drawablePixelSize: { width: 1280, height: 800 } })).toBe('1280×800');
+  expect(size({ drawablePixelSize: null })).toBe('3840×2160');
 });
 
 test('a destination can be taken when it is there, and only one change runs at a time', () => {

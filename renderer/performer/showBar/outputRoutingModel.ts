@@ -1,4 +1,5 @@
 import {
+  type FrameSize,
   normalizeProgramOutputSelection,
   OUTPUT_RESOLUTION_PRESETS,
   type OutputResolutionPresetKey,
@@ -179,6 +180,8 @@ export function describeOutputSlot({
   return { title: label, subtitle: resolutionLabel ? `${resolutionLabel} · ${status}` : status, lamp };
 }
 
+const describeSize = ({ width, height }: FrameSize) => `${width}×${height}`;
+
 interface ResolutionOption {
   readonly value: OutputResolutionPresetKey;
   readonly size: string;
@@ -186,8 +189,8 @@ interface ResolutionOption {
 }
 
 const RESOLUTION_OPTIONS: readonly ResolutionOption[] = Object.entries(OUTPUT_RESOLUTION_PRESETS).map(
-  ([value, { width, height, label }]) => {
-    const size = `${width}×${height}`;
+  ([value, { label, ...frame }]) => {
+    const size = describeSize(frame);
     return { value: value as OutputResolutionPresetKey, size, summary: `${label} · ${size}` };
   },
 );
@@ -199,4 +202,10 @@ export function buildResolutionOptions({
 }): { readonly selected: ResolutionOption; readonly options: readonly ResolutionOption[] } {
   const selected = RESOLUTION_OPTIONS.find(({ value }) => value === resolutionPreset)!;
   return { selected, options: RESOLUTION_OPTIONS };
+}
+
+/** A screen gets its own pixels, whatever is chosen for other programs. */
+export function describeProgramSize(status: OutputStatus | null, chosen: ResolutionOption): string {
+  const screen = readRecord(status?.directDisplay)?.drawablePixelSize as FrameSize | null | undefined;
+  return screen ? describeSize(screen) : chosen.size;
 }
