@@ -71,7 +71,7 @@ function OutputSlot({
   onClick,
 }: {
   readonly activeDestination: OutputDestinationEntry | null;
-  readonly resolutionLabel: string;
+  readonly resolutionLabel: string | null;
   readonly expanded: boolean;
   readonly onClick: () => void;
 }) {

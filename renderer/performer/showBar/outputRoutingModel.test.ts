@@ -81,9 +81,11 @@ test.each([
 
 test('the program is as large as its screen there, and elsewhere as it was chosen', () => {
   const { selected } = buildResolutionOptions({ resolutionPreset: '2160p' });
-  const size = (directDisplay: object) => describeProgramSize({ directDisplay } as never, selected);
-  expect(size({ drawablePixelSize: { width: 1280, height: 800 } })).toBe('1280×800');
-  expect(size({ drawablePixelSize: null })).toBe('3840×2160');
+  const size = (status: object) => describeProgramSize(status as never, selected);
+  const drawablePixelSize = { width: 1280, height: 800 };
+  expect(size({ ...to('display', 4), directDisplay: { drawablePixelSize } })).toBe('1280×800');
+  expect(size(to('display', 4))).toBeNull();
+  expect(size(to('syphon', 4))).toBe('3840×2160');
 });
 
 test('a destination can be taken when it is there, and only one change runs at a time', () => {

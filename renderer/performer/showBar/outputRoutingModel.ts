@@ -204,8 +204,9 @@ export function buildResolutionOptions({
   return { selected, options: RESOLUTION_OPTIONS };
 }
 
-/** A screen gets its own pixels, whatever is chosen for other programs. */
-export function describeProgramSize(status: OutputStatus | null, chosen: ResolutionOption): string {
+/** A screen gets its own pixels, whatever is chosen for other programs; null until it has said how many. */
+export function describeProgramSize(status: OutputStatus | null, chosen: ResolutionOption): string | null {
+  if (normalizeProgramOutputSelection(status?.programOutput).destination !== 'display') return chosen.size;
   const screen = readRecord(status?.directDisplay)?.drawablePixelSize as FrameSize | null | undefined;
-  return screen ? describeSize(screen) : chosen.size;
+  return screen ? describeSize(screen) : null;
 }
