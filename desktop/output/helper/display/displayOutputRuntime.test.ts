@@ -28,6 +28,8 @@ let hostState: Partial<MonitorState>;
 let hostOptions: ProgramMonitorHostOptions<{ pid: number }>;
 let say: (operation: 'register' | 'presented' | 'demand', value: unknown, from?: Opened) => unknown;
 let display: ReturnType<typeof createDisplayOutputRuntime<DisplayDeliveryToken>>;
+/** What was said last without being asked. */
+let toldPhase: string;
 const onPresented = vi.fn();
 const onGeometryChanged = vi.fn<(context: { isCurrent(): boolean }) => unknown>();
 
@@ -114,7 +116,7 @@ beforeEach(() => {
     producer: {} as never,
     onPresented,
     onFocusTaken() {},
-    onStatusChange() {},
+    onStatusChange: () => (toldPhase = display?.getStatus().phase),
     onGeometryChanged,
     createHost(options) {
       hostOptions = options;
@@ -153,6 +155,11 @@ test('a screen is filled once for each choice, and says how far it has come', as
     drawablePixelSize: { width: 1920, height: 1080 },
     presentationTarget: { coversMonitor: true },
   });
+
+  // Without a word from anybody.
+  hostState = { ...hostState, phase: 'unavailable' };
+  await vi.advanceTimersByTimeAsync(500);
+  expect(toldPhase).toBe('unavailable');
 
   display.retireObsoleteSelection({ enabled: true, displayId: 1 });
   expect(opened[0]!.close).not.toHaveBeenCalled();

@@ -189,6 +189,7 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
           opened.phase = 'ready';
           emitStatus();
         },
+        onLook: emitStatus,
         onLost: (reason) => replaceLost(opened, reason),
       });
     } catch (error) {

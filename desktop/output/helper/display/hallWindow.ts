@@ -25,6 +25,8 @@ interface HallWindowOptions {
   readonly address: string;
   readonly screen: DisplayRectangle;
   readonly onReady: () => void;
+  /** Twice a second: that pictures have stopped coming is no event. */
+  readonly onLook: () => void;
   /** Once, and not after `close`. */
   readonly onLost: (reason: string) => void;
 }
@@ -46,6 +48,7 @@ export function createHallWindow({
   address,
   screen,
   onReady,
+  onLook,
   onLost,
 }: HallWindowOptions): HallWindow {
   let place = screen;
@@ -85,6 +88,7 @@ export function createHallWindow({
     hasPicture = false;
     if (darkLooks >= (hasShown ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
       return lose(trouble ?? 'Display shows no picture.');
+    onLook();
     if (isLooking) return;
     isLooking = true;
     await keepInPlace();
