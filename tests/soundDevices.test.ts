@@ -79,14 +79,14 @@ test('a show hears the chosen one of two equal inputs, whatever becomes of the d
   }
 
   for (let time = 0; time < 2; time++) {
-    sound.unplug('out');
-    await pass(3000);
-    await watch.seeTones(600);
-    sound.plugOutput();
     sound.unplug('second');
     await pass(2000);
     sound.plugInput('second', 'Interface', 600);
     await watch.seeTones(600);
+    sound.unplug('out');
+    await pass(3000);
+    await watch.seeTones(600);
+    sound.plugOutput();
   }
   await sound.stop();
   await pass(1000);

@@ -31,6 +31,7 @@ import { readTimingClock } from './timingClock';
 const INTERRUPTION_GRACE_MS = 1500;
 /** A driver may hang. */
 const OPENING_PATIENCE_MS = 15_000;
+const LOSS_WATCH_MS = 1000;
 /** Before a Mac lets a browser listen for the first time, it asks people, who may have to be fetched. */
 const QUESTION_PATIENCE_MS = 120_000;
 
@@ -132,6 +133,11 @@ export function createDeviceCapture({
         if (isLiveSession(sessionId) && readTrack(capture?.stream)?.muted) interrupt('track-muted-timeout');
       }, INTERRUPTION_GRACE_MS);
     });
+    // In place of one that is gone, a sound server on Linux lets the browser hear another device; the track ends only
+    // once somebody asks which there are.
+    const ask = () => navigator.mediaDevices.enumerateDevices().catch(() => {});
+    const asking = setInterval(ask, LOSS_WATCH_MS);
+    signal.addEventListener('abort', () => clearInterval(asking));
   }
 
   /** False when the session has moved on while the device was being opened. */
