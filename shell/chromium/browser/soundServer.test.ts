@@ -34,14 +34,17 @@ test.runIf(process.platform === 'linux')(
       'SystemInfo.getProcessInfo': { processInfo: [{ id: process.pid }, { id: audio.pid }] },
       'Page.createIsolatedWorld': { executionContextId: 1 },
     };
-    const devices = [['audiooutput', 'videoinput'], ['videoinput']];
+    const devices = [['audiooutput'], ['audiooutput', 'videoinput'], ['videoinput']];
     const kill = vi.spyOn(process, 'kill');
     const session = {
       send: async (method: string) => answers[method] ?? { result: { value: devices.shift() } },
     } as unknown as DevToolsSession;
-    let server = await openServer(path);
+    // The browser may begin while there is none.
     const stop = keepSoundServer(session, () => ({ session, frameId: '' }));
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    let server = await openServer(path);
     try {
+      await vi.waitUntil(() => devices.length === 2, { timeout: 20_000 });
       for (const left of [1, 0]) {
         await vi.waitUntil(() => server.countLines() > 0, { timeout: 20_000 });
         expect(kill).not.toHaveBeenCalled();

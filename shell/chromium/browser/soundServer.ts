@@ -32,23 +32,24 @@ async function openLine(path: string): Promise<Socket | null> {
   }
 }
 
-/** Calls back whenever the server is there again after it had ended. One that isn't there now is never waited for. */
+/** Calls back whenever the server is there again after it was gone, be it from the start. */
 async function followSoundServer(path: string, signal: AbortSignal, returned: () => void): Promise<void> {
-  let line = await openLine(path);
-  while (line) {
-    const held = line;
-    const cut = once(held, 'close', { signal }).then(() => true);
-    const isCut = await Promise.race([cut, sleep(LINE_MS, false, { signal })]).catch(() => false);
-    line = signal.aborted ? null : await openLine(path);
-    const hasEnded = isCut || !line;
-    while (!line && !signal.aborted) {
+  let held: Socket | null = null;
+  let isThere = true;
+  while (!signal.aborted) {
+    const line = await openLine(path);
+    held?.destroy();
+    held = line;
+    if (!line) {
+      isThere = false;
       await sleep(SEARCH_INTERVAL_MS);
-      line = await openLine(path);
+      continue;
     }
-    held.destroy();
-    if (signal.aborted) return void line?.destroy();
-    if (hasEnded) returned();
+    if (!isThere) returned();
+    const cut = once(line, 'close', { signal }).then(() => false);
+    isThere = await Promise.race([cut, sleep(LINE_MS, true, { signal })]).catch(() => true);
   }
+  held?.destroy();
 }
 
 /** The process through which the browser plays and listens; it has none before a page needs one. */
