@@ -207,3 +207,12 @@ test('a microphone is picked, tuned, told apart from a loopback, and given up fo
   await expect.element(live).toHaveAttribute('data-state', 'idle');
   await expect.element(live).toHaveTextContent('Start');
 });
+
+test('whoever has the keyboard on the timeline keeps it there from one song to the next', async () => {
+  await openDock();
+  drag('drop', [createWaveFile(createNoise(8000 * 4), 8000, 'short.wav'), waveFile('next.wav')]);
+  await expect.element(button('Pause')).toBeVisible();
+  (timeline().element() as HTMLElement).focus();
+  await expect.element(timeline()).toHaveAttribute('max', '20');
+  await expect.element(timeline()).toHaveFocus();
+});

@@ -275,7 +275,6 @@ export function SourcePicker() {
             previousDisabled: !isAudioLoaded && !runtime.hasPreviousLocalFile,
             nextDisabled: !runtime.hasNextLocalFile,
             timeline: {
-              isAudioLoaded,
               beginScrub: runtime.beginScrub,
               previewScrub: runtime.previewScrub,
               commitScrub: runtime.commitScrub,

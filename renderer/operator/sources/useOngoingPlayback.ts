@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
 /** Longer than one song of a queue needs to follow another. */
-const LONGEST_GAP_MS = 1000;
+export const LONGEST_GAP_MS = 1000;
 
 /** Whether songs play, the moment between two of them included: nothing is to unfold in it. */
 export function useOngoingPlayback(isPlaying: boolean): boolean {
