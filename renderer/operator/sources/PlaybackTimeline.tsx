@@ -71,14 +71,15 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
     let gapTimer: ReturnType<typeof setTimeout> | undefined;
     const unsubscribe = subscribeTransportClock((clock) => {
       clockRef.current = clock;
-      clearTimeout(gapTimer);
       if (clock.canSeek) {
+        clearTimeout(gapTimer);
+        gapTimer = undefined;
         setRange({ durationSeconds: Math.max(0, clock.durationSeconds), canSeek: true });
         if (scrub.isIdle()) paintClock();
       } else {
         scrub.abandon();
         // Another song may follow: whoever has the keyboard on the line keeps it there.
-        gapTimer = setTimeout(setRange, LONGEST_GAP_MS, NO_RANGE);
+        gapTimer ??= setTimeout(setRange, LONGEST_GAP_MS, NO_RANGE);
       }
     });
     return () => {
