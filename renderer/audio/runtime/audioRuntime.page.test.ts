@@ -68,7 +68,7 @@ describe('files', () => {
     });
     expect(await now().openAudioFiles([damaged])).toBe(false);
     expect(now()).toMatchObject({ fileName: 'c.wav', isAudioLoaded: true, activeLocalFileQueueIndex: 3 });
-    expect(now().unplayableFiles).toEqual(['also.mp3', 'damaged.mp3']);
+    expect(now().unplayableFiles).toEqual(['damaged.mp3']);
     now().dismissUnplayableFiles();
     expect(now().unplayableFiles).toEqual([]);
 
@@ -76,6 +76,8 @@ describe('files', () => {
     expect(await now().openAudioFiles([damaged])).toBe(false);
     const paused = { fileName: 'c.wav', isAudioLoaded: true, isPlaying: false, activeLocalFileQueueIndex: 3 };
     expect(now()).toMatchObject(paused);
+    expect(await now().openAudioFiles([])).toBe(false);
+    expect(now().unplayableFiles).toEqual([]);
     await now().restartOrLoadPreviousLocalFile();
     expect(await now().restartOrLoadPreviousLocalFile()).toBe(true);
     expect(now()).toMatchObject({ fileName: 'a.wav', isPlaying: false, activeLocalFileQueueIndex: 0 });

@@ -138,6 +138,8 @@ export function createFilePlaylist({
   }
 
   async function openAudioFiles(files: Iterable<File | null | undefined>): Promise<boolean> {
+    // What couldn't be played of an earlier choice is old news.
+    core.update({ unplayableFiles: [] });
     const entries = [...files].filter((file) => file != null).map(buildLocalFileEntry);
     if (entries.length === 0) return false;
     beginChoice();

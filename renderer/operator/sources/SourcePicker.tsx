@@ -104,7 +104,7 @@ export function SourcePicker() {
     enabled: true,
     onDropFiles(songs) {
       setDroppedNoSongs(songs.length === 0);
-      if (songs.length > 0) void runtime.openAudioFiles(songs);
+      void runtime.openAudioFiles(songs);
     },
   });
 
