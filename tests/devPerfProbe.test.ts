@@ -28,6 +28,7 @@ test('a developer build can be driven, photographed and measured from outside', 
   const { baseline, dark, lit, playing, memory, heap, restored } = await takeTour(call);
   expect(playing.renderer).toMatchObject({ appMode: 'listener', audio: { isPlaying: true } });
   expect(lit.visualMetrics.ridgeActivePixelShare).toBeGreaterThan(dark.visualMetrics.ridgeActivePixelShare);
+  expect(lit.previewCanvas.visualMetrics.ridgeActivePixelShare).toBeGreaterThan(0);
   expect(memory.rendererPid).toBeGreaterThan(0);
   expect(memory.processMemory.workingSetSizeKb).toBeGreaterThan(50_000);
   expect(JSON.parse(readFileSync(heap.path, 'utf8'))).toHaveProperty('snapshot.meta');

@@ -76,17 +76,40 @@ function buildRendererProbeSnapshot(appMode: AppMode, audio: Partial<AudioRuntim
   };
 }
 
-function capturePreviewCanvasSnapshot() {
+/** Long enough for any picture that moves to be drawn anew. */
+const MOST_FRAMES_TO_WAIT = 30;
+
+const nextFrame = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => resolve());
+    // A hidden page has no frames.
+    setTimeout(resolve, 100);
+  });
+
+function isLit(canvas: HTMLCanvasElement): boolean {
+  const small = new OffscreenCanvas(64, 36).getContext('2d')!;
+  small.drawImage(canvas, 0, 0, 64, 36);
+  return small.getImageData(0, 0, 64, 36).data.some((value, index) => index % 4 < 3 && value > 0);
+}
+
+/** A canvas that the GPU draws on is empty again once its picture is on the screen. */
+async function readPicture(canvas: HTMLCanvasElement): Promise<string> {
+  for (let frame = 0; frame < MOST_FRAMES_TO_WAIT && !isLit(canvas); frame++) await nextFrame();
+  return canvas.toDataURL('image/png');
+}
+
+async function capturePreviewCanvasSnapshot() {
   const canvas =
     document.querySelector<HTMLCanvasElement>(PREVIEW_CANVAS_SELECTOR) ?? document.querySelector('canvas');
   const found = { ok: true, available: canvas !== null, selector: PREVIEW_CANVAS_SELECTOR };
   const devicePixelRatio = window.devicePixelRatio || 1;
   if (!canvas)
     return { ...found, dataUrl: null, width: null, height: null, clientRect: null, devicePixelRatio };
+  const dataUrl = await readPicture(canvas);
   const { x, y, width, height } = canvas.getBoundingClientRect();
   return {
     ...found,
-    dataUrl: canvas.toDataURL('image/png'),
+    dataUrl,
     width: canvas.width,
     height: canvas.height,
     clientRect: { x, y, width, height },
