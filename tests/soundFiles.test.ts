@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createSilentFlac } from '../renderer/audio/testing/flacFile';
 import { openSoundWatch } from './soundWatch';
-import { dropFiles, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
+import { clickAwake, dropFiles, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
 const RATE = 8000;
@@ -72,7 +72,7 @@ test('film sound and long mixes are heard and seen, and damaged files are named 
   await dropFiles(page, [endless, writeSong('mix.wav', MIX_SECONDS, 1, 0)]);
   await page.getByText('4 of 5').waitFor();
   await until('the silence is seen', () => readVolume() === 0);
-  await button('Next track').click();
+  await clickAwake(button('Next track'));
   await page.getByText('5 of 5').waitFor();
   await seeSound();
   expect(Number(await page.getByRole('slider', { name: 'Playback position' }).getAttribute('max'))).toBe(
