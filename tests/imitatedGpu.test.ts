@@ -19,6 +19,8 @@ const PATIENCE_MS = 180_000;
 let display: VirtualDisplay;
 let tessel: TesselApp;
 afterEach(async () => {
+  // On air, it would ask first whether the show may end.
+  tessel?.process.kill('SIGKILL');
   await tessel?.quit();
   display?.close();
 });
