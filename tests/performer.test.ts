@@ -196,7 +196,7 @@ async function prepareShow(env = {}) {
 
 test('a show gets its microphone back, and a frozen stage is replaced by one with the same view', async () => {
   const soundFile = join(tmpdir(), `tessel-test-tone-${process.pid}.wav`);
-  writeTone(soundFile, 400);
+  await writeTone(soundFile, 400);
   onTestFinished(() => rmSync(soundFile));
   await prepareShow({ TESSEL_OUTPUT_TEST_API: '1', TESSEL_OUTPUT_TEST_AUDIO_FILE: soundFile });
   const { page, dataFolder } = tessel;

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { openStructureReceiver } from '../desktop/automation/structureExport/structureReceiver.fixture';
+import { createWaveFile } from '../renderer/audio/testing/waveFile';
 import { analyseSound } from './sounds/analyseSound';
 import { tone } from './sounds/generatedSounds';
 import { until } from './tesselApp';
@@ -10,14 +11,9 @@ const PATIENCE_MS = 90_000;
 const RATE = 48000;
 
 /** A sound file that goes on without a gap when it is repeated. */
-export function writeTone(path: string, frequency: number): void {
-  const samples = Int16Array.from({ length: RATE }, (_, at) => 0x7fff * tone(frequency)(at / RATE, 0));
-  const header = Buffer.from('RIFF____WAVEfmt ____________________data____');
-  const { byteLength } = samples;
-  // One channel of whole numbers, 16 bits each.
-  const fields = [36 + byteLength, 16, 0x10001, RATE, RATE * 2, 0x100002, byteLength];
-  for (const [index, at] of [4, 16, 20, 24, 28, 32, 40].entries()) header.writeUInt32LE(fields[index]!, at);
-  writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]));
+export async function writeTone(path: string, frequency: number): Promise<void> {
+  const samples = Float32Array.from({ length: RATE }, (_, at) => tone(frequency)(at / RATE, 0));
+  writeFileSync(path, Buffer.from(await createWaveFile([samples], RATE).arrayBuffer()));
 }
 
 interface Moments {
