@@ -43,18 +43,24 @@ async function seeMovingPicture() {
   await screen.browser.close();
 }
 
-/** Does to the screen's window what people can do with a key, and waits until it fills its screen again. */
+async function openScreenWindow() {
+  const { page, browser } = await findWindow(tessel.dataFolder, 'output/screen-browser');
+  const devTools = await page.context().newCDPSession(page);
+  return { browser, devTools, ...(await devTools.send('Browser.getWindowForTarget')) };
+}
+
+/** Does to the screen's window what people can do with a key, and waits until it, or another one, fills the screen. */
 async function misplaceScreenWindow(bounds: { windowState: 'minimized' } | { left: number; top: number }) {
-  const screen = await findWindow(tessel.dataFolder, 'output/screen-browser');
-  const devTools = await screen.page.context().newCDPSession(screen.page);
-  const { windowId, bounds: own } = await devTools.send('Browser.getWindowForTarget');
+  const { browser, devTools, windowId, bounds: own } = await openScreenWindow();
   expect(own).toMatchObject({ left: 1100, windowState: 'fullscreen' });
   await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
   await devTools.send('Browser.setWindowBounds', { windowId, bounds });
-  await until('the window is back', async () =>
-    isDeepStrictEqual((await devTools.send('Browser.getWindowBounds', { windowId })).bounds, own),
-  );
-  await screen.browser.close();
+  await browser.close();
+  await until('the screen is filled again', async () => {
+    const found = await openScreenWindow();
+    await found.browser.close();
+    return isDeepStrictEqual(found.bounds, own);
+  });
 }
 
 /** Goes live on the second of two screens. */

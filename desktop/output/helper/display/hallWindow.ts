@@ -83,7 +83,7 @@ export function createHallWindow({
   }
 
   let isLooking = false;
-  const timer = setInterval(async () => {
+  async function look() {
     if (hasPicture) darkLooks += 1;
     hasPicture = false;
     if (darkLooks >= (hasShown ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
@@ -93,7 +93,8 @@ export function createHallWindow({
     isLooking = true;
     await keepInPlace();
     isLooking = false;
-  }, LOOK_MS);
+  }
+  const timer = setInterval(look, LOOK_MS);
   timer.unref();
 
   window.page.on('process-gone', () => lose('Display renderer disconnected.'));
@@ -103,6 +104,8 @@ export function createHallWindow({
       if (isOver) return;
       isReady = true;
       onReady();
+      // Whoever moves it from now on takes it from its place.
+      look();
     },
     (error) => lose(readErrorMessage(error)),
   );
