@@ -28,8 +28,6 @@ interface LiveApplicationOptions {
   readonly processes: () => Promise<readonly ProcessMetrics[]>;
   /** The exit code of an end in good order: windows may have been lost before it. */
   readonly exitCode: () => number;
-  /** Sees to it that nothing outlives this process for long, which ends in this very turn. */
-  readonly leave: () => void;
 }
 
 /** A switch as this launch was given it: `--name` or `--name=value`. */
@@ -81,7 +79,6 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
   function exit(code = 0): never {
     clearInterval(keepAlive);
     releaseLock?.();
-    options.leave();
     if (next) spawn(next.program, next.args, { detached: true, stdio: 'ignore' }).unref();
     process.exit(code);
   }
