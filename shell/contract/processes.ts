@@ -2,7 +2,7 @@
 export interface ProcessGoneDetails {
   readonly type: string;
   readonly reason: 'crashed' | 'killed' | 'oom' | 'abnormal-exit' | 'launch-failed';
-  readonly exitCode: number;
+  readonly exitCode?: number;
   readonly name?: string;
   readonly serviceName?: string;
 }

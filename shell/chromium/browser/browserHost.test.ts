@@ -64,6 +64,7 @@ function openWindow(name: string, program: string, hasGpu = false) {
     started: async (browser) => void (await browser.send('Browser.grantPermissions', { permissions: [] })),
     ended() {},
     lost() {},
+    processGone() {},
     isHeadless: true,
     asRoot: false,
   });
