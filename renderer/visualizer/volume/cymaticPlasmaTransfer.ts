@@ -44,7 +44,7 @@ export type OpticalTransfer = {
 };
 
 /** This far from the sheet there is no light that a display could show. */
-const GLOW_REACH_WORLD = 0.025;
+export const GLOW_REACH_WORLD = 0.025;
 
 /** Whether a piece holds light that reaches so far, by the sheet's distances at its ends: both 0 without any sheet. */
 export const holdsLight = (

@@ -15,6 +15,8 @@ export type MarchedRay = {
   readonly cube: boolean;
   /** Half a pixel's width at a distance of 1, in a picture that is drawn smaller than it is shown. */
   readonly pixelSpread?: number;
+  /** How near the sheet must be for a piece to be looked into; without it, all are. */
+  readonly glowReachWorld?: number;
   /** Linear colours of luminance 1, shown where the sound's own are off. */
   readonly color?: Triple;
   readonly surfaceColor?: Triple;
@@ -48,7 +50,18 @@ function seeSheet(ray: MarchedRay, distance: number) {
   const state = sampleObserverOctant(ray.octant, position as [number, number, number]);
   const normal = state.surfaceNormalWorld;
   const slope = normal.reduce((sum, value, axis) => sum + value * ray.direction[axis]!, 0);
-  return { ...state, cosine: Math.min(Math.abs(slope) / Math.hypot(...normal), 1) };
+  return { ...state, slope, cosine: Math.min(Math.abs(slope) / Math.hypot(...normal), 1) };
+}
+
+/** Between its ends a sheet that bends comes nearer. One that follows the sound may come nearer still, unseen. */
+function isLookedInto({ glowReachWorld, pixelSpread = 0, ...ray }: MarchedRay, from: number, to: number) {
+  if (glowReachWorld === undefined) return true;
+  const [before, after] = [seeSheet(ray, from), seeSheet(ray, to)];
+  const distances = [before, after].map((end) => end.signedDistanceWorld) as [number, number];
+  const bend = Math.abs(((before.slope - after.slope) * (to - from)) / 8);
+  const reach = glowReachWorld + bend + (pixelSpread * to) / 2;
+  const nearest = distances[0] * distances[1] < 0 ? 0 : Math.min(...distances.map(Math.abs));
+  return nearest < reach && distances.some((distance) => distance !== 0);
 }
 
 /** Light and extinction of one piece with the default controls, written the long way round. */
@@ -128,6 +141,7 @@ export function marchRay(ray: MarchedRay): [number, number, number, number] {
     const sheetDistance = Math.abs(seeSheet(ray, from).signedDistanceWorld);
     reached += shortest * Math.min(3, Math.max(1, Math.floor((2 * sheetDistance) / shortest)));
     to = Math.min(reached, exit);
+    if (!isLookedInto(ray, from, to)) continue;
     const length = to - from;
     const { radiance, extinction } = transfer(ray, from, to);
     const integral = extinction > 0 ? (1 - Math.exp(-extinction * length)) / extinction : length;
