@@ -12,7 +12,11 @@ type ContractEntry<Operation> =
   IsSubscription<Operation> extends true
     ? { readonly hears: string }
     : Operation extends (...args: never[]) => Promise<unknown>
-      ? { readonly asks: string }
+      ? {
+          readonly asks: string;
+          /** How many arguments travel, where more are refused: a page may hand over the click that called it. */
+          readonly takes?: number;
+        }
       : { readonly tells: string };
 
 type IsSubscription<Operation> = Operation extends (listener: (payload: infer _Payload) => void) => () => void

@@ -49,8 +49,10 @@ export function createAudioCapturePageBridge(
     stop: (grant) => ask('stop', grant),
     cancelOpen: (requestId) => ask('cancel', requestId),
     subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
+      // One for each time, so that whoever ends theirs ends no other's.
+      const own: typeof listener = (snapshot) => listener(snapshot);
+      listeners.add(own);
+      return () => void listeners.delete(own);
     },
   };
 }

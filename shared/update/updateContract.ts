@@ -11,10 +11,10 @@ export interface UpdateOperations {
   subscribeStatus(listener: (status: DesktopUpdateStatus) => void): () => void;
 }
 export const UPDATES: PageContract<UpdateOperations> = {
-  getStatus: { asks: 'desktop-update-get-status' },
-  checkNow: { asks: 'desktop-update-check-now' },
-  cancelDownload: { asks: 'desktop-update-cancel-download' },
-  restartToUpdate: { asks: 'desktop-update-restart' },
-  openManualDownload: { asks: 'desktop-update-open-download' },
+  getStatus: { asks: 'desktop-update-get-status', takes: 0 },
+  checkNow: { asks: 'desktop-update-check-now', takes: 0 },
+  cancelDownload: { asks: 'desktop-update-cancel-download', takes: 0 },
+  restartToUpdate: { asks: 'desktop-update-restart', takes: 0 },
+  openManualDownload: { asks: 'desktop-update-open-download', takes: 0 },
   subscribeStatus: { hears: 'desktop-update-status' },
 };
