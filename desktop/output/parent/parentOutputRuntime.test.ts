@@ -142,9 +142,17 @@ test('every answer is the newest status, and nothing is told twice', async () =>
     status: { runtimePhase: 'configured', error: null },
   });
   expect(statuses).toHaveLength(told);
+});
 
-  output.updateRendererDiagnostics({ fps: 50 });
-  expect(output.getOutputStatus()).toMatchObject({ diagnostics: { runtime: { fps: 50 } } });
+test('what the window tells of its show outlasts the next word of the helper', async () => {
+  const { output, statuses, becomes } = start();
+  const runtime = { intentRevision: 2, bootstrapRevision: 3, lastBootstrapReplaySource: 'driver-reconnect' };
+  output.updateRendererDiagnostics(runtime);
+  const told = statuses.length;
+  output.updateRendererDiagnostics(runtime);
+  expect(statuses).toHaveLength(told);
+  await output.configureOutput(SHOW);
+  await becomes({ runtimePhase: 'configured', diagnostics: { runtime } });
 });
 
 test('whoever may capture sound is told first, and updates wait for all of it', async () => {

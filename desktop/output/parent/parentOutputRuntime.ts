@@ -128,11 +128,21 @@ export function createParentOutputRuntime({
   let pendingRecoveries = 0;
   let newestDispatch: object | null = null;
   const safetyListeners = new Set<UpdateWorkSafetyListener>();
+  /** What the window last said of the show that it keeps ready for the next stage. No helper knows of it. */
+  let rendererDiagnostics: Readonly<Record<string, unknown>> = {
+    intentRevision: 0,
+    bootstrapRevision: 0,
+    lastBootstrapReplaySource: null,
+  };
 
   const store = createOutputStatusStore({
     mapStatus: (status) => ({
       ...projectDesiredProgramOutputStatus(status, desiredConfig.programOutput, desiredConfig.authorityMode),
       structureExport: structureExport.getStatus(),
+      diagnostics: {
+        ...status.diagnostics,
+        runtime: { ...status.diagnostics?.runtime, ...rendererDiagnostics },
+      },
     }),
     onStatusChange,
   });
@@ -320,9 +330,9 @@ export function createParentOutputRuntime({
     getAudioCaptureOwner: () => resolveProducerOwner(desiredConfig),
     updateRendererDiagnostics(snapshot) {
       if (!isRecord(snapshot)) return;
-      const slice = (store.getSlices().runtime ?? {}) as OutputStatus;
-      const runtime = { ...slice.diagnostics?.runtime, ...snapshot };
-      store.publishSlice('runtime', { ...slice, diagnostics: { ...slice.diagnostics, runtime } });
+      const before = rendererDiagnostics;
+      rendererDiagnostics = { ...before, ...snapshot };
+      if (!isDeepStrictEqual(rendererDiagnostics, before)) store.republish();
     },
     restartOutput: () => recoverWith(proxy.restart),
     recoverAfterSystemResume: () => recoverWith(proxy.recoverAfterSystemResume),
