@@ -97,6 +97,24 @@ test.each([
   );
 });
 
+test('the trace says of each paint who had asked for it, and what it brought', async () => {
+  paint(2);
+  const { trace } = rig.output.getNativeOutputStageTraceSnapshot({
+    traceEvent: 'sink-paint-received',
+    traceLimit: 1,
+  });
+  expect(trace).toEqual([
+    expect.objectContaining({
+      requestedPaintReason: 'rendered ack',
+      requestedPaintRenderCount: 2,
+      requestedPaintRequestedAt: Date.now(),
+      paintTextureDetails: null,
+      dirtyRect: { x: 0, y: 0, width: 1280, height: 720 },
+      hasImage: true,
+    }),
+  ]);
+});
+
 test('the first frames of another profile are held back', async () => {
   paint(2);
   const old = paint(3);

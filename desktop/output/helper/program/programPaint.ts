@@ -37,17 +37,18 @@ function attribute(sink: SinkDeliveryState, pending: RequestedPaintContext | nul
   return { renderCount: requested, frameSequence: pending?.frameSequence ?? newest.frameSequence };
 }
 
-function describeRequests(pending: RequestedPaintContext | null, claimed: RequestedPaintContext | null) {
-  return {
-    pendingRequestedPaint: pending !== null,
-    pendingRequestedPaintCategory: pending?.category ?? null,
-    pendingRequestedPaintReason: pending?.reason ?? null,
-    pendingRequestedPaintRenderCount: pending?.renderCount ?? null,
-    requestedPaint: claimed !== null,
-    requestedPaintCategory: claimed?.category ?? null,
-    requestedPaintReason: claimed?.reason ?? null,
-  };
-}
+/** A request under the names that the trace has for it; all null without one. */
+const describeRequest = (
+  name: 'requestedPaint' | 'pendingRequestedPaint',
+  request: RequestedPaintContext | null,
+) => ({
+  [name]: request !== null,
+  [`${name}Category`]: request?.category ?? null,
+  [`${name}Reason`]: request?.reason ?? null,
+  [`${name}RenderCount`]: request?.renderCount ?? null,
+  [`${name}FrameSequence`]: request?.frameSequence ?? null,
+  [`${name}RequestedAt`]: request?.requestedAt ?? null,
+});
 
 /** Judges every paint of the stage window, and hands on what is news to the outputs. */
 export function createProgramPaintRuntime(options: ProgramPaintOptions) {
@@ -96,11 +97,19 @@ export function createProgramPaintRuntime(options: ProgramPaintOptions) {
     const { renderCount, frameSequence } = paint;
     const trace = (event: string, details: Readonly<Record<string, unknown>> = {}) =>
       pushNativeOutputTrace(event, { frameSequence, renderCount, textureState, ...details });
-    const requests = describeRequests(pending, claimed);
+    const requests = {
+      ...describeRequest('pendingRequestedPaint', pending),
+      ...describeRequest('requestedPaint', claimed),
+    };
+    const paintTextureDetails = textureState === 'ok' ? null : describeSharedTexture(texture);
     trace('sink-paint-received', {
       ...requests,
       requestedPaintOutcome: outcome,
       paintCount: sink.paintCount,
+      paintTextureDetails,
+      // Frames are always painted whole.
+      dirtyRect: texture?.textureInfo?.visibleRect ?? null,
+      hasImage: texture !== null,
       lastStageRenderCompletedAtMs: sink.lastStageRenderCompletedAtMs,
       lastStageRenderLeadMs: sink.lastStageRenderLeadMs,
       lastRenderCompletedToPaintMs: sink.lastRenderCompletedToPaintMs,
@@ -121,7 +130,7 @@ export function createProgramPaintRuntime(options: ProgramPaintOptions) {
       });
 
     if (!texture || textureState !== 'ok') {
-      const details = { ...requests, paintTextureDetails: describeSharedTexture(texture) };
+      const details = { ...requests, paintTextureDetails };
       options.debugLog('native output paint not publishable', { ...details, textureState, renderCount });
       if (textureState !== 'ok') paintState.noteMissingTexture(textureState, claimed ?? pending);
       settle();

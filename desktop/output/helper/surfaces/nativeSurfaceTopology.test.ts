@@ -144,6 +144,10 @@ test('what can not be made is told, and nothing is left of it', async () => {
   };
   const off = { directDisplay: { enabled: false, displayId: null } };
   expect(await configure({ ...HOSTED, ...off })).toBe('ERR_ABORTED (-3) loading the page');
+  const traceEvent = 'authoritative-render-host-load-failure';
+  expect(rig.output.getNativeOutputStageTraceSnapshot({ traceEvent }).trace).toMatchObject([
+    { errorCode: -3, validatedUrl: expect.stringContaining('://'), isMainFrame: true },
+  ]);
   expect(await configure({ ...OFF, enabledSinks: ['syphon'] })).toBe('ERR_ABORTED (-3) loading the page');
   expect(living()).toEqual([]);
 

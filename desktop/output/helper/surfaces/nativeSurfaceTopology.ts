@@ -14,7 +14,7 @@ import type { NativeOutputPatience, NativeRecovery } from '../watch/nativeRecove
 import { type AuthoritativeRenderHost, createAuthoritativeRenderHost } from './authoritativeRenderHost';
 import { resolveDirectDisplayStagePresentation } from './directDisplayStagePresentation';
 import type { NativeSurfaceLifecycle } from './nativeSurfaceLifecycle';
-import { isExpectedStageLoadCancellation } from './stageLoadCancellation';
+import { describeStageLoadFailure, isExpectedStageLoadCancellation } from './stageLoadFailure';
 import type { StageSurfaceState } from './stageSurfaceState';
 import { type CreateStageWindow, destroyStageWindow, loadStageWindow } from './stageWindow';
 
@@ -249,9 +249,10 @@ export function createNativeSurfaceTopologyRuntime(options: NativeSurfaceTopolog
       return DONE;
     } catch (error) {
       if (!isWanted()) return (isCurrent() && latched()) || SUPERSEDED;
-      diagnostics.reportAuthoritativeRenderHostLoadFailure(error);
+      const failure = describeStageLoadFailure(error, options.getStageUrl());
+      diagnostics.reportAuthoritativeRenderHostLoadFailure(failure);
       await surfaces.destroyAuthoritativeRenderHost();
-      return { error: readErrorMessage(error) };
+      return { error: failure.errorDescription };
     }
   }
 

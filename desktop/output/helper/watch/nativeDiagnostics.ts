@@ -1,7 +1,7 @@
-import { readErrorMessage } from '#engine';
 import type { ConsoleMessage } from '#shell';
 import { buildReasonCounterSnapshot } from '../program/reasonCounter';
 import type { SinkDeliveryState } from '../program/sinkDeliveryState';
+import type { StageLoadFailure } from '../surfaces/stageLoadFailure';
 
 const DEFAULT_OSR_TRACE_CAPACITY = 4000;
 const DEFAULT_NATIVE_OUTPUT_STAGE_PERF_SNAPSHOT_INTERVAL_MS = 500;
@@ -144,10 +144,9 @@ export function createNativeDiagnosticsRuntime({
         console.error('[Tessel output][authoritative-render-host:console]', message);
       } else debugLog('authoritative render host console', message);
     },
-    reportAuthoritativeRenderHostLoadFailure(error: unknown) {
-      const details = { message: readErrorMessage(error) };
-      pushNativeOutputTrace('authoritative-render-host-load-failure', details);
-      console.error('[Tessel output][authoritative-render-host:did-fail-load]', details);
+    reportAuthoritativeRenderHostLoadFailure(failure: StageLoadFailure) {
+      pushNativeOutputTrace('authoritative-render-host-load-failure', { ...failure });
+      console.error('[Tessel output][authoritative-render-host:did-fail-load]', failure);
     },
 
     getNativeOutputStagePerfMetrics: () => metrics,
