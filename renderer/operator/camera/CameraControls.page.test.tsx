@@ -96,6 +96,16 @@ test('what was opened folds away once the work in it is done elsewhere', async (
   await expect.poll(() => button('Lock camera').elements()).toEqual([]);
 });
 
+test('where the camera stands can be read while the controls are folded, without opening them', async () => {
+  await mount(<CameraControls cameraPose={DEFAULT_CAMERA_POSE} onViewSelect={() => {}} />);
+  actEnvironment(false);
+  const position = page.getByRole('group', { name: 'Camera position x +4.50 y +4.50 z +4.50' });
+  await expect.element(position).toBeVisible();
+  const { left, top, width, height } = position.element().getBoundingClientRect();
+  const pointedAt = document.elementFromPoint(left + width / 2, top + height / 2);
+  expect(pointedAt?.closest('.camera-controls')).toBeNull();
+});
+
 test('a finger opens the controls, and closes them by touching something else', async () => {
   await mount(<CameraControls />);
   actEnvironment(false);

@@ -194,7 +194,7 @@ export function CameraControls({
           )}
         </div>
       )}
-      {isExpanded && readout && (
+      {readout && (
         <CameraCoordinateCapsule
           compact={isPhone}
           onEditingChange={setIsTyping}
