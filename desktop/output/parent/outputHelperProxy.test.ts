@@ -37,7 +37,7 @@ function start(platform: string, options: Partial<OutputHelperProxyOptions> = {}
       vi.waitFor(() => expect(statuses.some(isThere)).toBe(true), 30_000),
     /** What the helper was told, without what it was only asked for by tests. */
     async readHeard(): Promise<{ type: string; [field: string]: unknown }[]> {
-      const heard = (await debug('get-heard')) as { type: string; command?: string }[];
+      const heard = (await debug('get-heard')) as { type: string; command?: unknown }[];
       return heard.filter(({ command }) => command !== 'run-debug-command');
     },
   };
@@ -142,8 +142,11 @@ describe.each(['darwin', 'win32'])('on %s', (platform) => {
       ({ diagnostics }) =>
         diagnostics?.helperDemand?.phase === 'running' && diagnostics.helperDemand.generation === 2,
     );
-    const told = (heard: { type: string }[]) =>
-      heard.filter(({ type }) => /invoke|source/.test(type)).map(({ type, ...fields }) => fields);
+    // A helper that is slow to come is asked now and then whether it still lives.
+    const told = (heard: { type: string; command?: unknown }[]) =>
+      heard
+        .filter(({ type, command }) => /invoke|source/.test(type) && command !== 'get-status')
+        .map(({ type, ...fields }) => fields);
     const show = (messages: unknown[]) => [
       {},
       expect.objectContaining({ payload: expect.objectContaining({ customTargetFps: 30 }) }),
