@@ -48,13 +48,16 @@ function openHands(seed: number) {
   let isOnAir = false;
   /** When a show that nobody had ended counted as off air, and could have been ended by accident. */
   let offAirAt: number | null = null;
-  const watch = setInterval(() => {
+  function look() {
     const wasOnAir = isOnAir;
     isOnAir = controller.getSnapshot().authoritativePerformerAudio.liveRequestId !== null;
     if (wasOnAir && !isOnAir && wanted.isLive && !isUncertain) offAirAt ??= Date.now();
-  }, 10);
+  }
+  const watch = setInterval(look, 10);
 
   function turn(isLive: boolean, at = Date.now()) {
+    // What has happened until now is held against what was wanted until now.
+    look();
     isUncertain = false;
     wanted.isLive = isLive;
     turns.push({ at, isLive });
