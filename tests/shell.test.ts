@@ -237,7 +237,9 @@ test('a second window has a bridge of its own, and comes back after a crash', as
   expect(types).toEqual(expect.arrayContaining(['main', 'browser', 'renderer']));
   const devTools = await context.newCDPSession(second);
   devTools.send('Page.crash').catch(() => {});
-  await until('the crash is heard', () => program.output().includes('{"type":"renderer","reason":"crashed"'));
+  await until('the crash is heard', () =>
+    /gone \{"type":"renderer","reason":"crashed".*index\.html/.test(program.output()),
+  );
   await until('something else stands there', () => program.output().split('hello from 400').length === 3);
   (await context.newCDPSession(second)).send('Page.crash').catch(() => {});
   await until('that comes back, too', () => program.output().split('hello from 400').length === 4);

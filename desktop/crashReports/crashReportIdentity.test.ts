@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { identifyCrashReports } from './crashReportIdentity';
+import { identifyCrashReports, namePage } from './crashReportIdentity';
 
 test.each([
   ['1.6.1', '', 'stable', 'production'],
@@ -16,4 +16,14 @@ test.each([
     environment: expected,
     tags: { platform: 'linux', arch: 'unknown', appVersion: version, channel, 'desktop.process': 'main' },
   });
+});
+
+test.each([
+  ['tessel://app/renderer/index.html', 'operator'],
+  ['tessel://app/renderer/output-stage.html?sink=syphon&from=/index.html#top', 'stage'],
+  ['tessel://app/renderer/display-output.html', 'display'],
+  ['about:blank', 'renderer'],
+  [undefined, 'renderer'],
+])('the page at %s is called "%s"', (address, name) => {
+  expect(namePage(address)).toBe(name);
 });

@@ -34,3 +34,16 @@ export function identifyCrashReports(origin: CrashReportOrigin): CrashReportIden
     tags: { platform, arch, appVersion: version, channel, 'desktop.process': origin.processRole },
   };
 }
+
+/** By the files that they begin with. */
+const PAGE_NAMES = new Map([
+  ['index.html', 'operator'],
+  ['output-stage.html', 'stage'],
+  ['display-output.html', 'display'],
+]);
+
+/** What a report calls the page at that address. */
+export function namePage(address = ''): string {
+  const [place = ''] = address.split(/[?#]/);
+  return PAGE_NAMES.get(place.slice(place.lastIndexOf('/') + 1)) ?? 'renderer';
+}

@@ -8,13 +8,16 @@ import {
 import type { Application, ChannelRegistry } from '#shell';
 import { serveContract } from '../rules/serveContract';
 import type { CrashReportClient } from './crashReportClient';
-import { type CrashReportOrigin, identifyCrashReports } from './crashReportIdentity';
+import { type CrashReportOrigin, identifyCrashReports, namePage } from './crashReportIdentity';
 import { sanitizeCrashReportEvent } from './redactValue';
 
 /** An event belongs to a report that somebody writes within this time. */
 const RECENT_MS = 300_000;
 /** How long a process that ends may take to tell of an error. */
 const LAST_WORDS_MS = 2000;
+
+/** Names the page that an event is about; pages that say it by themselves are more exact. */
+const PAGE_TAG = 'renderer.surface';
 
 /** Tells the build's server of errors in this process, and in the pages and processes that it opened. */
 interface DesktopCrashReporting {
@@ -86,13 +89,14 @@ export function installDesktopCrashReporting({
     await flush();
     process.exit(1);
   });
-  app.on('child-process-gone', ({ type, reason, exitCode, serviceName }) => {
+  app.on('child-process-gone', ({ type, reason, exitCode, name, serviceName }) => {
     if (reason === 'killed') return;
     report((ready) =>
       ready.captureEvent({
         level: 'fatal',
         message: `A ${type} process is gone: ${reason}`,
         extra: { exitCode, serviceName },
+        tags: type === 'renderer' ? { [PAGE_TAG]: namePage(name) } : {},
       }),
     );
   });
@@ -103,8 +107,13 @@ export function installDesktopCrashReporting({
     getRecentEvent: () => (recent && Date.now() - recent.capturedAt <= RECENT_MS ? recent : null),
     servePages(host) {
       serveContract(host, CRASH_REPORTS, {
-        reportCrash(_event, event) {
-          if (isRecord(event)) report((ready) => ready.captureEvent(event));
+        reportCrash({ sender }, event) {
+          if (!isRecord(event)) return;
+          const tags = {
+            [PAGE_TAG]: namePage(sender.mainFrame.url),
+            ...(isRecord(event.tags) && event.tags),
+          };
+          report((ready) => ready.captureEvent({ ...event, tags }));
         },
       });
     },

@@ -181,7 +181,9 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
   /** A new page can share pictures from now on, and the product hears of it. */
   function welcome({ page, connectFrames }: LivePage, host: BrowserHost) {
     frameSharing.follow(page.mainFrame, connectFrames, () => pageFilesFolder(host.profileFolder()));
-    page.on('process-gone', (details) => emit('child-process-gone', { type: 'renderer', ...details }));
+    page.on('process-gone', (details) =>
+      emit('child-process-gone', { type: 'renderer', ...details, name: page.mainFrame.url }),
+    );
     emit('page-created', page);
   }
 

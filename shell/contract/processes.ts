@@ -3,6 +3,7 @@ export interface ProcessGoneDetails {
   readonly type: string;
   readonly reason: 'crashed' | 'killed' | 'oom' | 'abnormal-exit' | 'launch-failed';
   readonly exitCode?: number;
+  /** What it is known by: a page's process by its address. */
   readonly name?: string;
   readonly serviceName?: string;
 }
