@@ -41,10 +41,11 @@ import { createContentTracing } from './services/contentTracing';
 import { createDialogs } from './services/dialogs';
 import { createDisplays } from './services/displays';
 import { createMessageBoxes } from './services/messageBoxes';
-import { openOutside, showItemInFolder } from './services/openOutside';
+import { openOutside } from './services/openOutside';
 import { createPermissions } from './services/permissions';
 import { createPower } from './services/power';
 import { listProcesses } from './services/processes';
+import { showItemInFolder } from './services/showItemInFolder';
 import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 

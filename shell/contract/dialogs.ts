@@ -36,7 +36,8 @@ export interface Dialogs {
     window: AppWindow | null,
     options: {
       readonly title: string;
-      readonly message: string;
+      /** What to know before choosing, said first: few systems have room for it beside the files. */
+      readonly message?: string;
       readonly defaultName: string;
       readonly filters: readonly FileFilter[];
     },

@@ -64,6 +64,6 @@ export interface Shell {
   forkUtility(entryPath: string, options: UtilityOptions): UtilityProcess;
   /** Hands an address to the system's own browser. The caller has decided that it may be opened. */
   openExternal(address: string): Promise<void>;
-  /** Shows a file in the system's file manager. */
+  /** Shows a file in the system's file manager, marked where that can. */
   showItemInFolder(path: string): Promise<void>;
 }

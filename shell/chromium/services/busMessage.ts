@@ -3,14 +3,16 @@
 
 export type BusValue = string | number | boolean;
 
+/** A text, an unsigned number, or a list of texts. */
+type BusArgument = string | number | readonly string[];
+
 /** One operation of a program on the bus. */
 export interface BusCall {
   readonly destination: string;
   readonly path: string;
   readonly interface: string;
   readonly member: string;
-  /** Texts and unsigned numbers. */
-  readonly args?: readonly (string | number)[];
+  readonly args?: readonly BusArgument[];
 }
 
 interface BusMessage {
@@ -47,10 +49,18 @@ const join = (size: number, parts: readonly Buffer[]) =>
     Buffer.alloc(0),
   );
 
+function encodeArgument(arg: BusArgument): { readonly type: string; readonly bytes: Buffer } {
+  if (typeof arg === 'number') return { type: 'u', bytes: numberBytes(arg) };
+  if (typeof arg === 'string') return { type: 's', bytes: textBytes(arg) };
+  const texts = join(4, arg.map(textBytes));
+  return { type: 'as', bytes: Buffer.concat([numberBytes(texts.length), texts]) };
+}
+
 export function encodeBusCall(serial: number, { args = [], ...call }: BusCall): Buffer {
+  const encoded = args.map(encodeArgument);
   const body = join(
     4,
-    args.map((arg) => (typeof arg === 'string' ? textBytes(arg) : numberBytes(arg))),
+    encoded.map(({ bytes }) => bytes),
   );
   const field = (code: number, type: string, value: Buffer) =>
     join(4, [Buffer.concat([Buffer.from([code]), signatureBytes(type)]), value]);
@@ -62,7 +72,7 @@ export function encodeBusCall(serial: number, { args = [], ...call }: BusCall): 
     Buffer.concat([
       Buffer.from([SIGNATURE]),
       signatureBytes('g'),
-      signatureBytes(args.map((arg) => (typeof arg === 'string' ? 's' : 'u')).join('')),
+      signatureBytes(encoded.map(({ type }) => type).join('')),
     ]),
   ]);
   const start = [Buffer.from('l\x01\0\x01', 'latin1'), numberBytes(body.length), numberBytes(serial)];

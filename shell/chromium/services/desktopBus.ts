@@ -7,6 +7,7 @@ interface DesktopBus {
   call(call: BusCall): Promise<readonly BusValue[]>;
   /** Hears a signal from now on. */
   onSignal(interfaceName: string, member: string, listener: (values: readonly BusValue[]) => void): void;
+  close(): void;
 }
 
 const BUS = {
@@ -76,6 +77,7 @@ export async function connectToBus(address: string): Promise<DesktopBus> {
       const rule = `type='signal',interface='${interfaceName}',member='${member}'`;
       bus.call({ ...BUS, member: 'AddMatch', args: [rule] }).catch(() => {});
     },
+    close: () => socket.destroy(),
   };
   await bus.call({ ...BUS, member: 'Hello' });
   return bus;
