@@ -7,6 +7,7 @@ import {
   OUTPUT_HELPER_MESSAGE_TYPES,
   OUTPUT_HELPER_PARENT_PID_ENV,
 } from '#shared';
+import { endWithThisProcess } from '#shell';
 import { createHelperLineReader, serializeOutputHelperStdioMessage } from '../wire/helperLines';
 
 /** How much of a helper's last words is kept of each stream, in characters. */
@@ -194,6 +195,7 @@ export function createHelperChildProcessRuntime({
       current = child;
       listen(child, handlers);
       release(child);
+      endWithThisProcess(child);
       return child;
     },
     notify(message) {

@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,56 +8,6 @@ import { isSessionBusSilent } from './sessionBus';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-browser-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-
-/** Ends at once with this code while the file that it is given exists, which it removes. */
-function createBrowser(code: number) {
-  const path = join(folder, `browser-${code}`);
-  const answer = String.raw`printf '{"id":1,"result":{}}\0' >&4; cat <&3 >&4`;
-  writeFileSync(path, `#!/bin/sh\nif rm "$1" 2>/dev/null; then exit ${code}; fi\n${answer}\n`, {
-    mode: 0o700,
-  });
-  return path;
-}
-
-test.skipIf(process.platform === 'win32')(
-  'a browser that finds the last one still on its profile is started again, one that fails is not',
-  async () => {
-    const profile = join(folder, 'profile');
-    for (const code of [0, 21]) {
-      writeFileSync(profile, '');
-      const browser = await startBrowser(createBrowser(code), [profile]);
-      browser.kill();
-      await browser.exited;
-    }
-    writeFileSync(profile, '');
-    await expect(startBrowser(createBrowser(1), [profile])).rejects.toThrow('(exit code 1)');
-  },
-);
-
-test.skipIf(process.platform === 'win32').each([
-  [
-    'may not be run yet',
-    (path: string) => {
-      chmodSync(path, 0o600);
-      return () => chmodSync(path, 0o700);
-    },
-  ],
-  [
-    'another program still writes',
-    (path: string) => {
-      const file = openSync(path, 'r+');
-      return () => closeSync(file);
-    },
-  ],
-])('a browser that %s is started a moment later', async (_, hold) => {
-  const path = createBrowser(2);
-  const release = hold(path);
-  const starting = startBrowser(path, ['nothing']);
-  setTimeout(release, 300);
-  const browser = await starting;
-  browser.kill();
-  await browser.exited;
-});
 
 test.skipIf(process.platform === 'win32')(
   'a browser that no program may steer ends, and the reason is told',

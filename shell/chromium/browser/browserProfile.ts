@@ -9,6 +9,7 @@ import { isAlive } from '../isAlive';
 import { PAGE_HOST } from '../pages/pageAddresses';
 import { removeSync } from '../removeSync';
 import { killBrowser } from './browserProcess';
+import { ROOM_PATIENCE_MS } from './patience';
 
 type Settings = { [key: string]: Settings | unknown };
 
@@ -84,7 +85,7 @@ function themeManifest(backgroundColor: string): Settings {
  * Settles when no browser uses the profile any more. One whose application was killed needs a moment to end, and a new
  * one would hand its window over to it and vanish.
  */
-export async function whenProfileIsFree(profileFolder: string, patienceMs = 5000): Promise<void> {
+export async function whenProfileIsFree(profileFolder: string, patienceMs = ROOM_PATIENCE_MS): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
   for (const end = Date.now() + patienceMs; ; await setTimeout(50)) {
     // "HOST-PID", on Linux and macOS only.

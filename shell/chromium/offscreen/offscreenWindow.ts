@@ -75,6 +75,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
     }
   }
 
+  const unwanted = new AbortController();
   async function open() {
     // The caller names the first address in this turn: the browser then starts with it.
     await new Promise((resolve) => setImmediate(resolve));
@@ -84,6 +85,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
       backgroundColor: '#000000',
       // Whatever the computer's own screens do, one pixel is one pixel here.
       switches: ['--force-device-scale-factor=1'],
+      unwanted: unwanted.signal,
       async prepare(session, targetId) {
         followConsole(session, (message) => emit('console-message', message));
         await Promise.all([live.follow(session, targetId), setPageSize(session, size.width, size.height)]);
@@ -130,8 +132,7 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
     invalidate: () => line?.repeat(),
     destroy() {
       isEnding = true;
-      host.kill();
-      // It may just be starting.
+      unwanted.abort();
       opening.then(host.kill, () => {});
     },
     isDestroyed: () => isDestroyed,

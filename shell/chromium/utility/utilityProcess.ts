@@ -1,6 +1,7 @@
 import { fork } from 'node:child_process';
 import type { Port, ProcessGoneDetails, UtilityOptions, UtilityProcess } from '../../contract';
 import { describeEnd } from '../describeEnd';
+import { endWithThisProcess } from '../endWithThisProcess';
 import { createEvents } from '../events';
 import type { PortForUtility } from '../ports/travellingPorts';
 import type { FromUtility, ToUtility } from './utilityMessages';
@@ -25,6 +26,7 @@ export function startUtility(
     exit: [code: number | null];
   }>();
   const child = fork(entryPath, [], { serialization: 'advanced', stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+  endWithThisProcess(child);
   let address: string | null = null;
   let wasKilled = false;
   const end = new AbortController();

@@ -1,0 +1,53 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+
+/**
+ * Hears on each line whom this process would leave behind now, and at the end of all lines that it has ended. Whoever
+ * can end by itself has three seconds to write down what it must. A browser leads a group, others stand alone; one
+ * that is gone is struck off, since its number may soon be somebody else's.
+ */
+const GUARD = `
+while read -r line; do left=$line; done
+for second in 1 2 3; do
+  [ "$left" ] || exit
+  sleep 1
+  here=
+  for pid in $left; do if kill -0 "-$pid" || kill -0 "$pid"; then here="$here $pid"; fi; done
+  left=$here
+done
+for pid in $left; do kill -KILL "-$pid" || kill -KILL "$pid"; done
+`;
+
+const children = new Set<number>();
+let guardLine: Socket | null = null;
+
+function startGuard(): Socket | null {
+  // In a session of its own: it must not hear what a terminal or its end says to this process.
+  const guard = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+  const forget = () => (guardLine = null);
+  // There may be no room for it, and then hardly any for those that it is to watch. The next child calls another one.
+  guard.on('error', forget).on('exit', forget).unref();
+  const line = guard.stdin as Socket | null;
+  line?.on('error', forget).unref();
+  return line;
+}
+
+function tellGuard() {
+  guardLine ??= startGuard();
+  guardLine?.write(`${[...children].join(' ')}\n`);
+}
+
+/**
+ * No child outlives this process for long, however both come to their ends: a frozen one never notices that its lines
+ * have closed, and might fill a screen for ever. On Windows the system ends whatever isn't detached.
+ */
+export function endWithThisProcess(child: ChildProcess): void {
+  const { pid } = child;
+  if (process.platform === 'win32' || pid === undefined) return;
+  children.add(pid);
+  tellGuard();
+  child.once('exit', () => {
+    children.delete(pid);
+    tellGuard();
+  });
+}
