@@ -110,6 +110,19 @@ test('a display that the operator seems to cover for a moment, while displays ar
   expect(passing.output.getOutputStatus()).toMatchObject(goTo('display', 2));
 });
 
+test('a display that is away for a moment is kept', async () => {
+  const [blinking, leaving] = [start(), start()];
+  for (const { output, open, unplug } of [blinking, leaving]) {
+    open();
+    await output.configureOutput(goTo('display', 2));
+    unplug(2);
+    await nextTurn();
+  }
+  blinking.plugIn();
+  await leaving.becomes(goTo('off', 2));
+  expect(blinking.output.getOutputStatus()).toMatchObject(goTo('display', 2));
+});
+
 test('a display that is only remembered is forgotten when the operator covers it, and nothing else ends', async () => {
   const { output, open, moveWindow, becomes } = start();
   open();

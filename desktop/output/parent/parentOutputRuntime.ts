@@ -80,14 +80,18 @@ function resolveProducerOwner({
   return hasShow || normalizeProgramOutputSelection(programOutput).destination !== 'off' ? 'stage' : 'local';
 }
 
-/**
- * Where another screen becomes the main one, the coordinates of all screens and windows change. Systems tell of the two
- * one after the other, up to half a second apart: until then, a window seems to be where it isn't.
- */
-const COVERED_FOR_MS = 1000;
-
 /** Why the program can't stay on its display, or may not return to the one it had. */
 type DisplayLoss = 'display-removed' | 'operator-window';
+
+/**
+ * How long a loss has to last. A projector is away for a moment when its cable is touched, or its source changes. And
+ * where another screen becomes the main one, the coordinates of all screens and windows change: systems tell of the two
+ * one after the other, up to half a second apart, and until then a window seems to be where it isn't.
+ */
+const LOST_AFTER_MS: Readonly<Record<DisplayLoss, number>> = {
+  'display-removed': 3000,
+  'operator-window': 1000,
+};
 
 /** Stands for an export that isn't there. */
 const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStatus }) => {
@@ -237,8 +241,8 @@ export function createParentOutputRuntime({
 
   function handleDisplaysChange(displays: readonly OutputDisplayRecord[]) {
     clearTimeout(withdrawal);
-    if (findDisplayLoss() === 'operator-window') withdrawal = setTimeout(withdrawLostDisplay, COVERED_FOR_MS);
-    else withdrawLostDisplay();
+    const loss = findDisplayLoss();
+    if (loss) withdrawal = setTimeout(withdrawLostDisplay, LOST_AFTER_MS[loss]);
     publishOperatorTopology();
     proxy.postDisplays();
     notifyMirrorObserver(onDisplaysChange, displays);
