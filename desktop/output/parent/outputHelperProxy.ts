@@ -343,6 +343,8 @@ export function createOutputHelperProxy({
     programMonitor,
     openSourceConnection(page) {
       if (disposal || page.isDestroyed()) return false;
+      // What a lost page had said led its show on until now. This one begins anew.
+      if (sourcePort.getPage()?.isDestroyed()) sourceBridge.clearSourcePort();
       sourcePort.setPage(page);
       if (lifecycle.hasLatchedFailure()) {
         status.emitStatus();
