@@ -1,3 +1,6 @@
+import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { listPictureFolders } from '@tessel/pictures';
 import { receiveProgram } from '@tessel/vexan';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BarsBridge } from './barsProgram/bridge';
@@ -81,6 +84,30 @@ test('one frame reaches a screen, the preview and another program, pixel for pix
     const { number, wrong } = compareColourBars(readScreen());
     return number >= 0 && wrong === 0;
   });
+});
+
+test('whatever is removed of the pictures while they are in use is made anew, every time', async () => {
+  const seePictures = async () => {
+    await until('the preview shows pictures', async () => compareColourBars(await readPreview()).wrong === 0);
+    await until('the screen shows one whole frame', () => compareColourBars(readScreen()).wrong === 0);
+  };
+  const { pid: main } = program.process;
+  const helpers = spawnSync('pgrep', ['-P', String(main)], { encoding: 'utf8' }).stdout.split('\n');
+  const pids = [main, ...helpers.map(Number)];
+  for (const width of [700, 1400]) {
+    // As when the system clears up, or when the user's last session ends.
+    const removed = listPictureFolders().filter(({ pid }) => pids.includes(pid!));
+    expect(removed).not.toEqual([]);
+    for (const { path } of removed) rmSync(path, { recursive: true });
+    await resizePreview(width, (width * 760) / 1400);
+    await seePictures();
+    const received = new Promise<Uint8Array>((resolve) => {
+      until('the program can be received', () =>
+        receiveProgram('Bars', { onFrame: ({ pixels }) => resolve(pixels) }),
+      );
+    });
+    expect(compareColourBars(await received).wrong).toBe(0);
+  }
 });
 
 test('a screen turns black when nothing more comes, and shows what comes again', async () => {

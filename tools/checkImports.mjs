@@ -11,9 +11,10 @@ const DOORS = {
   shared: ['#engine'],
   renderer: ['#engine', '#shared'],
   'desktop/bridges': ['#engine', '#shared', '#shell/page'],
-  desktop: ['#engine', '#shared', '#shell'],
-  shell: [],
-  'native/vexan': [],
+  desktop: ['#engine', '#shared', '#shell', '@tessel/vexan', '@tessel/audio-capture'],
+  shell: ['@tessel/pictures'],
+  'native/pictures': [],
+  'native/vexan': ['@tessel/pictures'],
   'native/audio-capture': [],
 };
 
@@ -111,8 +112,8 @@ function judgeDoor(file, specifier, target) {
   if (!room) return null;
   const offered = DOORS[room];
   const own = room === 'desktop/bridges' ? 'desktop' : room;
-  if (specifier.startsWith('#'))
-    return offered.includes(specifier)
+  if (/^(?:#|@tessel\/)/.test(specifier))
+    return offered.some((door) => specifier === door || (door.startsWith('@') && inside(specifier, door)))
       ? null
       : `${room}/ has no door to ${specifier}; it may use ${offered.join(', ') || 'none'}`;
   if (target && !inside(target, own))

@@ -26,6 +26,7 @@ test.each([
   ['desktop/bridges/a.ts', '#shell', 'desktop/bridges/ has no door to #shell'],
   ['shell/a.ts', '#engine', 'shell/ has no door to #engine'],
   ['native/vexan/a.ts', '#shared', 'native/vexan/ has no door to #shared'],
+  ['renderer/page/a.ts', '@tessel/vexan', 'renderer/ has no door to @tessel/vexan'],
 ])('%s may not import %s', (file, specifier, reason) => {
   expect(judge([file, specifier])).toEqual([
     expect.stringContaining(`${file} imports ${specifier}: ${reason}`),

@@ -1,8 +1,13 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import {
+  createPictureFolder,
+  explainPictureFault,
+  removePicture,
+  removePictureFolder,
+} from '@tessel/pictures';
 import type { MonitorBacking, MonitorCapabilityTransport, MonitorHandoffResult } from './contract';
-import { createFrameFolder, removeFrameFolder, removePicture } from './frameFolder';
 import { BACKINGS, backingName, proveHandoff } from './handoff';
 
 /**
@@ -12,9 +17,14 @@ import { BACKINGS, backingName, proveHandoff } from './handoff';
 export function createMonitorCapabilityTransport(_options: {
   readonly helperPid: number;
 }): MonitorCapabilityTransport {
-  const channel = createFrameFolder();
+  const channel = createPictureFolder();
   const token = randomBytes(32).toString('hex');
-  writeFileSync(join(channel, 'token'), token, { mode: 0o600 });
+  try {
+    writeFileSync(join(channel, 'token'), token, { mode: 0o600 });
+  } catch (error) {
+    removePictureFolder(channel);
+    throw explainPictureFault(error);
+  }
   const backings = new Map<string, MonitorBacking>();
 
   return {
@@ -47,7 +57,7 @@ export function createMonitorCapabilityTransport(_options: {
     },
     close() {
       backings.clear();
-      removeFrameFolder(channel);
+      removePictureFolder(channel);
     },
     getStats: () => ({
       backings: backings.size,

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { listFrameFolders } from './frameFolder';
+import { listPictureFolders } from '@tessel/pictures';
 
 /** The frame's number precedes its pixels. */
 export const FRAME_HEADER_BYTES = 8;
@@ -39,8 +39,8 @@ export const programAddress = (place: string): string =>
   process.platform === 'win32' ? `\\\\.\\pipe\\${basename(dirname(place))}-${basename(place)}` : place;
 
 function findProgram(serverName: string): string | undefined {
-  return listFrameFolders()
-    .flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)))
+  return listPictureFolders()
+    .flatMap(({ path }) => readdirSync(path).map((name) => join(path, name)))
     .findLast((path) => basename(path).startsWith(`${serverName}.`) && isAlive(path));
 }
 

@@ -97,6 +97,11 @@ export function createPublication({
       if (selected.destination === 'off') return { state: 'off', reason: null, ...own };
       if (!server || state !== 'attached')
         return { state: 'dropped', reason: 'The program is not published yet.', ...own };
+      if (!server.isFound()) {
+        state = 'attaching';
+        settled = change(revision, settled);
+        return { state: 'dropped', reason: 'The program is being published anew.', ...own };
+      }
       try {
         await server.publish(program, pixels);
         return { state: 'published', reason: null, ...own };

@@ -1,15 +1,22 @@
 import { writeFileSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
+import {
+  createPicture,
+  createPictureFolder,
+  hasPicture,
+  removePictureFolder,
+  writePicture,
+} from '@tessel/pictures';
 import type { ProgramFrame } from './contract';
-import { createFrameFolder, NEW_PICTURE, removeFrameFolder } from './frameFolder';
 import { type AnnouncedFrame, FRAME_HEADER_BYTES, programAddress } from './programReceiver';
 
 /** The program under a name that other programs of this user can find. Their number and speed cost it nothing. */
 export interface PublicationServer {
   readonly identity: string;
   hasClients(): boolean;
+  /** False once something has removed the files by which others find it. */
+  isFound(): boolean;
   publish(program: ProgramFrame, pixels: Uint8Array): Promise<void>;
   close(): Promise<void>;
 }
@@ -37,7 +44,7 @@ export async function openPublicationServer(
     client.resume();
     if (newest) client.write(newest);
   });
-  const folder = createFrameFolder();
+  const folder = createPictureFolder();
   // Beside its frames, where nobody else can have taken the name.
   const place = join(folder, identity);
   await new Promise<void>((resolve, reject) => {
@@ -46,7 +53,7 @@ export async function openPublicationServer(
   if (programAddress(place) !== place) writeFileSync(place, '');
 
   const paths = Array.from({ length: FILES }, (_, index) => join(folder, `program-${index}`));
-  const files: FileHandle[] = await Promise.all(paths.map((path) => open(path, NEW_PICTURE, 0o600)));
+  const files = await Promise.all(paths.map((path) => createPicture(path, 0)));
   const header = Buffer.alloc(FRAME_HEADER_BYTES);
   let turn = 0;
   let writing = Promise.resolve();
@@ -56,10 +63,10 @@ export async function openPublicationServer(
     const file = files[turn]!;
     // Readers look at the number before and after they read: 0 while the picture is half written.
     header.writeBigUInt64LE(0n);
-    await file.write(header, 0, header.length, 0);
-    await file.write(pixels, 0, pixels.length, header.length);
+    await writePicture(file, header);
+    await writePicture(file, pixels, header.length);
     header.writeBigUInt64LE(BigInt(frameSequence));
-    await file.write(header, 0, header.length, 0);
+    await writePicture(file, header);
     const frame: AnnouncedFrame = { path: paths[turn]!, width, height, frameSequence };
     newest = `${JSON.stringify(frame)}\n`;
     // Whoever hasn't read the last line hears of a later frame.
@@ -69,13 +76,14 @@ export async function openPublicationServer(
   return {
     identity,
     hasClients: () => clients.size > 0,
+    isFound: () => [place, ...paths].every((path) => hasPicture(path)),
     publish: (program, pixels) => (writing = write(program, pixels)),
     async close() {
       await writing.catch(() => {});
       for (const client of clients) client.destroy();
       await new Promise((resolve) => server.close(resolve));
       await Promise.all(files.map((file) => file.close()));
-      removeFrameFolder(folder);
+      removePictureFolder(folder);
     },
   };
 }

@@ -82,7 +82,11 @@ async function run() {
         [OUTPUT_HELPER_COMMANDS.deactivateProgramMonitor]: monitor.deactivate,
         [COUNT_FRAMES]: () => ({ painted, frames, onScreen: display.getStatus().presentedFrameCount }),
       }[command] as (payload: unknown) => unknown;
-      tell({ answer: ask, result: await run(payload) });
+      try {
+        tell({ answer: ask, result: await run(payload) });
+      } catch (error) {
+        tell({ answer: ask, error: (error as Error).message });
+      }
     }
   });
 

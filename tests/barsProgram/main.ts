@@ -23,10 +23,10 @@ shell.app.once('ready', () => {
     bridge: { scriptPath: join(folder, 'bridge.js') },
   });
   const helper = fork(join(folder, 'helper.js'));
-  const asked = new Map<number, (result: unknown) => void>();
+  const asked = new Map<number, (answer: Extract<FromHelper, { answer: number }>) => void>();
   const ask = (command: string, payload?: unknown) =>
-    new Promise((resolve) => {
-      asked.set(asked.size, resolve);
+    new Promise((resolve, reject) => {
+      asked.set(asked.size, ({ result, error }) => (error ? reject(new Error(error)) : resolve(result)));
       helper.send({ ask: asked.size - 1, command, payload } satisfies ToHelper);
     });
   shell.channels.handle(COUNT_FRAMES, () => ask(COUNT_FRAMES));
@@ -42,7 +42,7 @@ shell.app.once('ready', () => {
 
   const types = OUTPUT_HELPER_MESSAGE_TYPES;
   helper.on('message', (message: FromHelper) => {
-    if ('answer' in message) asked.get(message.answer)?.(message.result);
+    if ('answer' in message) asked.get(message.answer)?.(message);
     else if (message.type === types.programMonitorReady) host.producerReady(helper, message.program);
     else if (message.type === types.programMonitorFrame) host.receiveFrame(helper, message.frame);
     else if (message.type === types.programMonitorError) host.producerError(helper, message.failure);

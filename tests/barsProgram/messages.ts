@@ -9,7 +9,7 @@ export type ToHelper =
   | OutputHelperMessage<'programMonitorRelease'>
   | { readonly still: boolean };
 export type FromHelper =
-  | { readonly answer: number; readonly result: unknown }
+  | { readonly answer: number; readonly result?: unknown; readonly error?: string }
   | OutputHelperMessage<
       'programMonitorReady' | 'programMonitorFrame' | 'programMonitorError' | 'programMonitorStopped'
     >;

@@ -74,9 +74,17 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
     }
   }
 
+  /** What it has brought goes with it. The next delivery opens another one, and has its pictures made anew. */
+  function closeTransport(owner: MonitorProducer<Child>) {
+    owner.transport?.close();
+    owner.transport = null;
+  }
+
   function fail(intent: MonitorIntent<Child>, failure: unknown) {
     if (!state.isCurrent(intent)) return;
     endDelivery(intent, failure);
+    // The pictures themselves may be at fault, or the place where they lie.
+    if (intent.producer) closeTransport(intent.producer);
     setTimeout(() => {
       if (!state.isCurrent(intent)) return;
       state.advanceDelivery();
@@ -206,8 +214,7 @@ export function createMonitorReconciler<Child extends ProducerProcess>({
     } catch (failure) {
       retire(generation);
       if (generation.imageEpoch === null) {
-        generation.transport?.close();
-        if (owner.transport === generation.transport) owner.transport = null;
+        closeTransport(owner);
         // Nothing that the producer may have made can arrive any more.
         giveUp();
       }

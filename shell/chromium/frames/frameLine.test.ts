@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { decodeMessage, encodeMessage } from '../wire';
@@ -62,7 +62,7 @@ test('places of pictures that are no more are given up when others come', async 
   await vi.waitFor(() => expect(told.at(-1)![0]).toBe('show'));
   truncateSync(first.path);
   line.show(addPicture('two'), null, () => {}).catch(() => {});
-  await vi.waitFor(() => expect(told).toContainEqual(['forget', name]));
+  await vi.waitFor(() => expect(told).toContainEqual(['forget', name, true]));
   expect(existsSync(file)).toBe(true);
   leave();
   expect(existsSync(file)).toBe(false);
@@ -99,20 +99,30 @@ test.each<[string, (name: string) => void]>([
 test('a page that can give out no frame at all is known by that', async () => {
   const refused = vi.fn();
   line.receive(() => {}, refused);
+  await vi.waitFor(() => expect(told).toHaveLength(4));
   const names = told.map(([, name]) => name as string);
-  expect(names).toHaveLength(4);
   for (const name of names) say(['refused', name, 'Access denied']);
   await vi.waitFor(() => expect(refused).toHaveBeenCalledOnce());
 });
 
-test('a frame of the page is lent until it is released', async () => {
+test('a frame of the page is lent until it is released, and has another file once its own is gone', async () => {
   const frames: PageFrame[] = [];
   line.receive(
     (frame) => frames.push(frame),
     () => {},
   );
-  const { name } = await placeNext(4);
-  await vi.waitFor(() => expect(told).toContainEqual(['offer', name]));
+  const draw = async (placed: number) => {
+    const { name, file } = await placeNext(placed);
+    await vi.waitFor(() => expect(told).toContainEqual(['offer', name]));
+    writeFileSync(file, new Uint8Array(16));
+    return name;
+  };
+  const lost = await draw(4);
+  say(['frame', lost, 2, 2, null]);
+  rmSync(dirname(frames.pop()!.path), { recursive: true });
+  say(['frame', lost, 2, 2, null]);
+  expect(told).toContainEqual(['forget', lost, true]);
+  const name = await draw(5);
   say(['frame', name, 2, 2, { render: 7 }]);
   expect(frames).toMatchObject([{ width: 2, height: 2, note: { render: 7 } }]);
   const offers = () => told.filter(([kind]) => kind === 'offer').length;

@@ -1,18 +1,20 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, linkSync, openSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, linkSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  createPicture,
+  hasPicture,
+  hasRoomForPictures,
+  removePicture,
+  restorePictureFolder,
+} from '@tessel/pictures';
 import type { WebSocket } from 'ws';
 import { onceReleased } from '../onceReleased';
 import { warnOnce } from '../warnOnce';
 import { decodeMessage, encodeMessage } from '../wire';
-import {
-  createFrameFolder,
-  hasRoomForPictures,
-  NEW_PICTURE,
-  removePicture,
-  removeWhereClosed,
-} from './frameFolder';
+import { createFrameFolder, removeWhereClosed, restorePageFiles } from './frameFolder';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
 
 /** A picture in shared memory: rows of BGRA bytes from the top. */
@@ -47,6 +49,8 @@ export interface FrameLine {
 const PAGE_FRAMES = 4;
 const NAME_BYTES = 32;
 const PAGE_GONE = 'The page is gone.';
+/** Until a full disk may have room again. */
+const RETRY_DELAY_MS = 500;
 
 const refusal = (reason: string) => new Error(`The page has no place for pictures: ${reason}`);
 
@@ -65,9 +69,11 @@ function findFile(folder: string, content: string): string | null {
 /** `filesFolder`: where the browser keeps the files of its pages, on the pictures' file system. */
 export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLine {
   const tell = (message: ToFrameWorker) => socket.send(encodeMessage(message));
+  const repeat = () => tell(['repeat']);
   /** The page's names for the files that are pictures now, by the pictures' own paths. */
   const placed = new Map<string, Promise<string>>();
-  const links: string[] = [];
+  /** Where the page's files lie, by the page's names. */
+  const links = new Map<string, string>();
   const placing = new Map<string, (error?: Error) => void>();
   const shown = new Map<number, { resolve(): void; reject(error: Error): void; returned(): void }>();
   let lastId = 0;
@@ -75,8 +81,13 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   /** The page's own frames lie here, by the names that the page knows. */
   const pageFrames = new Map<string, string>();
   let pageFrameFolder: string | null = null;
+  let lastPageFrame = 0;
+  let hasOffered = false;
+  let refusals = 0;
+  let tellOfRefusal = () => {};
 
   async function place(path: string): Promise<string> {
+    restorePageFiles(filesFolder);
     const name = randomBytes(NAME_BYTES / 2).toString('hex');
     await new Promise<void>((resolve, reject) => {
       placing.set(name, (error) => (error ? reject(error) : resolve()));
@@ -88,20 +99,21 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     // The browser closes the file a moment after the page has.
     await onceReleased(() => rm(link));
     if (socket.readyState !== socket.OPEN) throw new Error(PAGE_GONE);
+    if (!hasPicture(path)) throw new Error('The picture is gone.');
     linkSync(path, link);
-    links.push(link);
+    links.set(name, link);
     return name;
   }
 
-  /**
-   * Pictures of an earlier size hold nothing any more, and their places would only gather. The page gives them up
-   * itself: closing a file that has gone without it hangs its worker for good.
-   */
+  /** The page gives a file up itself: closing one that has gone without it hangs its worker for good. */
+  const forget = (name: string) => tell(['forget', name, existsSync(links.get(name)!)]);
+
+  /** Pictures of an earlier size hold nothing any more, and their places would only gather. */
   function forgetEnded() {
     for (const [path, name] of placed) {
-      if (statSync(path, { throwIfNoEntry: false })?.size) continue;
+      if (hasPicture(path, 1)) continue;
       placed.delete(path);
-      name.then((known) => tell(['forget', known])).catch(() => {});
+      name.then(forget).catch(() => {});
     }
   }
 
@@ -114,6 +126,48 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       held.catch(() => placed.delete(path));
     }
     return held;
+  }
+
+  /** Gives the page one more file to write its frames into. */
+  async function offerFile(folder: string): Promise<void> {
+    try {
+      restorePictureFolder(folder);
+      const path = join(folder, String(++lastPageFrame));
+      await (await createPicture(path, 0)).close();
+      const name = await place(path);
+      pageFrames.set(name, path);
+      tell(['offer', name]);
+      hasOffered = true;
+    } catch (error) {
+      if (socket.readyState !== socket.OPEN) return;
+      const hasRoom = hasRoomForPictures();
+      const reason = hasRoom ? (error as Error).message : `${folder} has no room left`;
+      warnOnce(`a page can't give out its frames: ${reason}`);
+      if (hasOffered || !hasRoom) {
+        await sleep(RETRY_DELAY_MS, undefined, { ref: false });
+        return offerFile(folder);
+      }
+      refusals += 1;
+      if (refusals === PAGE_FRAMES) tellOfRefusal();
+    }
+  }
+
+  /** Nobody can read a frame whose file has gone: the page gives it out once more, into another one. */
+  function replaceFrame(name: string) {
+    pageFrames.delete(name);
+    forget(name);
+    offerFile(pageFrameFolder!).then(repeat);
+  }
+
+  function takeWritten(name: string, width: number, height: number, note: unknown) {
+    const path = pageFrames.get(name)!;
+    if (!hasPicture(path, width * height * 4)) return replaceFrame(name);
+    let isOut = true;
+    const release = () => {
+      if (isOut && socket.readyState === socket.OPEN) tell(['offer', name]);
+      isOut = false;
+    };
+    takeFrame({ path, width, height, note, release });
   }
 
   /** The page has let go of a picture, or never got it. */
@@ -131,13 +185,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       placing.get(name)?.(reason === undefined ? undefined : refusal(reason));
       placing.delete(name);
     } else if (message[0] === 'frame') {
-      const [, name, width, height, note] = message;
-      let isOut = true;
-      const release = () => {
-        if (isOut && socket.readyState === socket.OPEN) tell(['offer', name]);
-        isOut = false;
-      };
-      takeFrame({ path: pageFrames.get(name)!, width, height, note, release });
+      takeWritten(message[1], message[2], message[3], message[4]);
     } else {
       const [kind, id] = message;
       if (kind === 'shown') shown.get(id)?.resolve();
@@ -149,7 +197,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       const error = new Error(PAGE_GONE);
       for (const fail of placing.values()) fail(error);
       for (const id of [...shown.keys()]) giveUp(id, error);
-      for (const link of links) removeWhereClosed(link);
+      for (const link of links.values()) removeWhereClosed(link);
       for (const path of pageFrames.values()) removePicture(path);
       if (pageFrameFolder) removeWhereClosed(pageFrameFolder);
       resolve();
@@ -173,26 +221,11 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
     },
     receive(onFrame, refused) {
       takeFrame = onFrame;
+      tellOfRefusal = refused;
       if (pageFrameFolder) return;
-      let refusals = 0;
-      const folder = createFrameFolder();
-      pageFrameFolder = folder;
-      for (let index = 0; index < PAGE_FRAMES; index++) {
-        const path = join(folder, String(index));
-        closeSync(openSync(path, NEW_PICTURE, 0o600));
-        const offer = (name: string) => {
-          pageFrames.set(name, path);
-          tell(['offer', name]);
-        };
-        place(path).then(offer, ({ message }) => {
-          if (socket.readyState !== socket.OPEN) return;
-          const hasRoom = hasRoomForPictures();
-          warnOnce(`a page can't give out its frames: ${hasRoom ? message : `${folder} has no room left`}`);
-          if (hasRoom) refusals += 1;
-          if (refusals === PAGE_FRAMES) refused();
-        });
-      }
+      pageFrameFolder = createFrameFolder();
+      for (let index = 0; index < PAGE_FRAMES; index++) offerFile(pageFrameFolder);
     },
-    repeat: () => tell(['repeat']),
+    repeat,
   };
 }

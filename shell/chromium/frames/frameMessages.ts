@@ -5,8 +5,8 @@ export type ToFrameWorker =
   /** Make a file that holds its own name: the main process finds it, and puts the picture in its place. */
   | readonly ['place', name: string]
   | readonly ['show', id: number, name: string, width: number, height: number, metadata: unknown]
-  /** The picture is no more. */
-  | readonly ['forget', name: string]
+  /** The picture is no more, and perhaps neither is its file. */
+  | readonly ['forget', name: string, isFileThere: boolean]
   /** Write the document's own pictures here. */
   | readonly ['offer', name: string]
   /** The document's last picture is wanted once more. */

@@ -41,9 +41,12 @@ function opened(name: string, mode: AccessMode): Promise<FileAccess> {
   return file;
 }
 
-async function forget(name: string) {
+async function forget(name: string, isFileThere: boolean) {
   const file = files.get(name);
   files.delete(name);
+  if (name === newest) newest = null;
+  // To close it would take for ever.
+  if (!isFileThere) return;
   (await file)?.close();
   const folder = await navigator.storage.getDirectory();
   await folder.removeEntry(name);
@@ -91,7 +94,8 @@ async function write(frame: VideoFrame, note: unknown) {
   try {
     if (pixels.length !== width * height * 4) pixels = new Uint8Array(width * height * 4);
     await frame.copyTo(pixels, { format: 'BGRA', colorSpace: 'srgb' });
-    (await opened(name, 'readwrite-unsafe')).write(pixels, { at: 0 });
+    const file = await opened(name, 'readwrite-unsafe');
+    if (file.write(pixels, { at: 0 }) < pixels.length) throw new Error('There is no room left for pictures.');
     newest = name;
     tell(['frame', name, width, height, note]);
   } catch (error) {
@@ -103,7 +107,7 @@ async function write(frame: VideoFrame, note: unknown) {
 function obey(message: ToFrameWorker) {
   if (message[0] === 'place') place(message[1]);
   else if (message[0] === 'show') show(message[1], message[2], message[3], message[4], message[5]);
-  else if (message[0] === 'forget') forget(message[1]);
+  else if (message[0] === 'forget') forget(message[1], message[2]);
   else if (message[0] === 'offer') {
     free.push(message[1]);
     if (message[1] === newest) newest = null;
