@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchTessel, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
@@ -181,13 +183,19 @@ test('nothing of the browser shows through: its keys, its windows, its ways of l
   expect(await page.evaluate(() => desktopApi?.platform)).toBe('linux');
 });
 
-test('a second launch ends, and brings the first window to the front', async () => {
+test('a second launch ends, and brings the first window to the front, also out of a container', async () => {
   const window = display.xdotool('getactivewindow');
-  display.xdotool('windowminimize', window);
-  await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
-  const second = launchTessel({ env: display.env, dataFolder: tessel.dataFolder });
-  expect(await second.exited, second.output()).toBe(0);
-  await until('the window is back', () => display.xdotool('getactivewindow') === window);
+  const file = join(tessel.dataFolder, 'instance.json');
+  const holder = JSON.parse(readFileSync(file, 'utf8'));
+  // There, no process has the id by which the first one knows itself.
+  for (const elsewhere of [{}, { pid: 2 ** 22 + 1, idSpace: 1 }]) {
+    writeFileSync(file, JSON.stringify({ ...holder, ...elsewhere }));
+    display.xdotool('windowminimize', window);
+    await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
+    const second = launchTessel({ env: display.env, dataFolder: tessel.dataFolder });
+    expect(await second.exited, second.output()).toBe(0);
+    await until('the window is back', () => display.xdotool('getactivewindow') === window);
+  }
 });
 
 test('a window that comes back from the taskbar hears its keys at once', async () => {

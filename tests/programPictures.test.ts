@@ -94,12 +94,14 @@ test('whatever is removed of the pictures while they are in use is made anew, ev
   const { pid: main } = program.process;
   const helpers = spawnSync('pgrep', ['-P', String(main)], { encoding: 'utf8' }).stdout.split('\n');
   const pids = [main, ...helpers.map(Number)];
-  for (const width of [700, 1400]) {
+  for (let time = 0; time < 2; time++) {
     // As when the system clears up, or when the user's last session ends.
     const removed = listPictureFolders().filter(({ pid }) => pids.includes(pid!));
     expect(removed).not.toEqual([]);
     for (const { path } of removed) rmSync(path, { recursive: true });
-    await resizePreview(width, (width * 760) / 1400);
+    // The page draws on what it holds, and needs others in another size.
+    await resizePreview(700, 380);
+    await resizePreview(1400, 760);
     await seePictures();
     const received = new Promise<Uint8Array>((resolve) => {
       until('the program can be received', () =>

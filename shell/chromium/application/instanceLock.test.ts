@@ -26,6 +26,7 @@ test.each([
   ['a process whose id another program has now', () => card(null)],
   ['one whose port another program has too', () => card(other)],
   ['one whose port has a silent program', () => card(silent)],
+  ['a container that is gone', () => JSON.stringify({ ...JSON.parse(card(null)), idSpace: 1 })],
   ['a full disk', () => '{"pid":'],
   ['a crash of the machine', () => ''],
 ])('a lock left by %s is taken over at once, and given back', async (_, left) => {

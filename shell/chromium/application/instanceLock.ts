@@ -4,6 +4,7 @@ import { linkSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'no
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { ID_SPACE } from '@tessel/pictures';
 import { isAlive } from '../isAlive';
 import { onceReleasedSync } from '../onceReleased';
 import { removeSync } from '../removeSync';
@@ -24,6 +25,7 @@ export interface LockHolder {
 /** The holder's card: who it is, and where it listens for other launches. */
 interface Holder {
   readonly pid: number;
+  readonly idSpace: number;
   /** Its process ids may belong to another program by now, which began at another time. */
   readonly startedAt: string;
   /** 0 until it listens. */
@@ -84,7 +86,9 @@ function askHolder(file: string, launch: Launch): { kind: (typeof ANSWERS)[numbe
     // Nobody writes half a card; a full disk or a crash of the machine leaves one.
   }
   const pid = Number(holder?.pid);
-  if (!isAlive(pid) || holder?.startedAt !== startOf(pid)) return { kind: 'gone', pid };
+  // Of a process in another container only its port tells. Earlier versions said nothing of that.
+  const isElsewhere = (holder?.idSpace ?? ID_SPACE) !== ID_SPACE;
+  if (!isElsewhere && (!isAlive(pid) || holder?.startedAt !== startOf(pid))) return { kind: 'gone', pid };
   const answer = new Int32Array(new SharedArrayBuffer(4));
   const worker = new Worker(ASK_HOLDER, { eval: true, workerData: { file, launch, answer } });
   Atomics.wait(answer, 0, 0, PATIENCE_MS);
@@ -114,7 +118,8 @@ export function acquireInstanceLock(
   const [token, proof] = [0, 1].map(() => randomBytes(16).toString('hex')) as [string, string];
   const { pid } = process;
   const startedAt = startOf(pid);
-  const card = (port: number) => JSON.stringify({ pid, startedAt, port, token, proof } satisfies Holder);
+  const card = (port: number) =>
+    JSON.stringify({ pid, idSpace: ID_SPACE, startedAt, port, token, proof } satisfies Holder);
   mkdirSync(dataFolder, { recursive: true });
   writeFileSync(own, card(0), { mode: 0o600 });
 
