@@ -23,9 +23,13 @@ test.skipIf(process.platform === 'win32')(
   'a browser can keep files below folders with umlauts, whatever language it is started in',
   async () => {
     const path = join(folder, 'reader');
-    writeFileSync(path, '#!/bin/sh\nlocale charmap >&2\nexit 1\n', { mode: 0o700 });
-    vi.stubEnv('LC_ALL', 'C');
-    await expect(startBrowser(path, []).finally(vi.unstubAllEnvs)).rejects.toThrow('(UTF-8)');
+    writeFileSync(path, '#!/bin/sh\necho "$(locale charmap) $LANGUAGE" >&2\nexit 1\n', { mode: 0o700 });
+    // The second is one that no system has installed.
+    for (const language of ['C', 'xx_XX.UTF-8']) {
+      vi.stubEnv('LC_ALL', language);
+      vi.stubEnv('LANGUAGE', '');
+      await expect(startBrowser(path, []).finally(vi.unstubAllEnvs)).rejects.toThrow(`(UTF-8 ${language})`);
+    }
   },
 );
 
