@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { normalizePresetSlot, type PresetRecord } from '#engine';
+import { writePlainDigits } from '../../page/readTypedNumber';
 
 /** The number by which controllers recall a preset. A slot in use trades places. */
 export function PresetSlotInput({
@@ -30,7 +31,7 @@ export function PresetSlotInput({
       onBlur={commit}
       onChange={(event) => {
         restored.current = false;
-        setText(event.target.value.replace(/\D/g, '').slice(0, 3));
+        setText(writePlainDigits(event.target.value).replace(/\D/g, '').slice(0, 3));
       }}
       onFocus={(event) => event.target.select()}
       onKeyDown={(event) => {
