@@ -264,6 +264,17 @@ describe('at 48000 Hz', () => {
     }
   });
 
+  test('a long file has nothing left to play once another one has taken its place', async () => {
+    vi.spyOn(navigator as Navigator & { deviceMemory: number }, 'deviceMemory', 'get').mockReturnValue(1e-6);
+    await loadNoise(48000, 1);
+    const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+    expect(await check.session.playPauseAudio()).toBe(true);
+    const [element] = play.mock.contexts as HTMLMediaElement[];
+    vi.restoreAllMocks();
+    await loadNoise(48000, 0.2);
+    await expect(element!.play()).rejects.toThrow();
+  });
+
   test('a media element gets its analysis back while it plays, and none after a pause', async () => {
     const { session, analysis } = check;
     const element = new Audio(URL.createObjectURL(createWaveFile(createNoise(48000 * 20), 48000)));

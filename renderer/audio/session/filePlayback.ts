@@ -4,7 +4,7 @@ import { createBufferPlayback } from './bufferPlayback';
 import type { PcmAnalysis } from './pcmAnalysis';
 import type { PlaybackRecorder } from './playbackRecorder';
 import { createPlaybackTimeline, type HaltOptions } from './playbackTimeline';
-import { createSoundDecoder } from './soundDecoder';
+import { closeElement, createSoundDecoder } from './soundDecoder';
 import type { SourceTracker } from './sourceTracker';
 import type { StreamPlaybackOptions } from './streamPlayback';
 import { createStreamPlayback } from './streamPlayback';
@@ -83,7 +83,7 @@ export function createFilePlayback({
       if (!sound || !isCurrent()) return false;
       const { buffer, element } = sound;
       if (buffer) buffers.load(buffer);
-      else streams.load(element, '');
+      else streams.load(element, '', closeElement);
       timeline.describe('file', (buffer ?? element).duration);
       reportLoaded();
       return true;

@@ -66,7 +66,8 @@ async function rewind(element: HTMLMediaElement, signal: AbortSignal): Promise<v
   else element.currentTime = 0;
 }
 
-function closeElement(element: HTMLMediaElement): void {
+/** Leaves it nothing to play, whoever may still ask it to. */
+export function closeElement(element: HTMLMediaElement): void {
   element.removeAttribute('src');
   element.load();
 }
@@ -93,6 +94,12 @@ export function createSoundDecoder({
   let current: Reading | null = null;
   /** The file that is decoded ahead, until a load takes it or another one is prepared. */
   let prepared: Reading | null = null;
+
+  /** Something else comes next. */
+  function dropPrepared(): void {
+    prepared?.abort.abort();
+    prepared = null;
+  }
 
   async function open(address: string, reading: Reading): Promise<PlayableSound | null> {
     const { signal } = reading.abort;
@@ -164,24 +171,24 @@ export function createSoundDecoder({
   return {
     /** Null once nobody wants it any more; fails when the file can't be played. */
     read(address: string, isWanted: () => boolean): Promise<PlayableSound | null> {
-      // Whatever else was prepared doesn't come next any more.
       const next = prepared;
+      if (next?.address !== address) {
+        dropPrepared();
+        return enqueue(address, isWanted).sound;
+      }
       prepared = null;
-      if (next?.address !== address) return enqueue(address, isWanted).sound;
       next.isWanted = isWanted;
       return next.sound;
     },
     /** Decodes the file that comes next, in place of any other one that was prepared. Fails as `read` would. */
     async prepare(address: string): Promise<void> {
       if (prepared?.address !== address) {
-        prepared = null;
+        dropPrepared();
         const next = enqueue(address, () => prepared === next);
         prepared = next;
       }
       await prepared.sound;
     },
-    forget(): void {
-      prepared = null;
-    },
+    forget: dropPrepared,
   };
 }

@@ -36,7 +36,11 @@ export function createStreamPlayback({
   readonly recorder: PlaybackRecorder;
   readonly timeline: PlaybackTimeline;
 }) {
-  let loaded: { readonly element: HTMLMediaElement; readonly label: string } | null = null;
+  let loaded: {
+    readonly element: HTMLMediaElement;
+    readonly label: string;
+    readonly discard: ((element: HTMLMediaElement) => void) | null;
+  } | null = null;
   const binding = createStreamBinding({
     readTargets: () => ({
       context: output.ensureContext(),
@@ -102,13 +106,21 @@ export function createStreamPlayback({
   const isPlaying = () => loaded !== null && !loaded.element.paused && !loaded.element.ended;
 
   return {
-    load(element: HTMLMediaElement, label: string): void {
+    /** What nobody else has is discarded with its end; other elements stay bound, in case they are loaded again. */
+    load(
+      element: HTMLMediaElement,
+      label: string,
+      discard: ((element: HTMLMediaElement) => void) | null = null,
+    ): void {
       binding.bind(element);
-      loaded = { element, label };
+      loaded = { element, label, discard };
     },
-    /** The element stays bound, in case it is loaded again. */
     unload(): void {
       binding.read()?.pause();
+      if (loaded?.discard) {
+        binding.release();
+        loaded.discard(loaded.element);
+      }
       loaded = null;
     },
     release: binding.release,

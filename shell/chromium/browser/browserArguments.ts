@@ -41,8 +41,9 @@ const ALWAYS = [
   '--disable-gpu-process-crash-limit',
   // Both ends of a port learn that the other one is gone.
   '--enable-blink-features=MessagePortCloseEvent',
-  // A page that was left must be gone, with its sockets and ports.
-  '--disable-features=BackForwardCache,Translate,MediaRouter',
+  // A page that was left must be gone, with its sockets and ports. And a headset's button, pressed anywhere, would stop
+  // and start a page's sound without the page.
+  '--disable-features=BackForwardCache,Translate,MediaRouter,HardwareMediaKeyHandling',
 ];
 
 const LISTS = [
