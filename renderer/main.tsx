@@ -4,6 +4,7 @@ import './theme/theme.css';
 import { installNativeAudioCaptureProvider } from './audio/native/nativeCaptureProvider';
 import { AppRoot } from './host/AppRoot';
 import { LegalStartupGate } from './legal/LegalStartupGate';
+import { guardPresses } from './page/guardPresses';
 import { keepFocus } from './page/keepFocus';
 import { initializeRendererCrashReporting, reportRenderingCrash } from './support/crashReporting';
 import { startFrameTimeSampling } from './support/frameTimeSampling';
@@ -16,6 +17,7 @@ installNativeAudioCaptureProvider(globalThis.desktopApi?.audioCapture);
 initializeRendererCrashReporting('operator');
 startFrameTimeSampling();
 keepFocus();
+guardPresses();
 
 createRoot(root).render(
   <AppCrashBoundary

@@ -130,7 +130,7 @@ const shellScripts = (outDir) =>
 const TARGETS = [
   {
     name: 'pages',
-    rooms: ['engine', 'shared', 'renderer', 'public'],
+    rooms: ['engine', 'shared', 'renderer', 'public', 'shell/keyboard'],
     configs: [pages('renderer', 'renderer', ['index.html', 'output-stage.html', 'display-output.html'])],
   },
   {

@@ -9,7 +9,7 @@ import { ROOT } from './prepare.mjs';
 const DOORS = {
   engine: [],
   shared: ['#engine'],
-  renderer: ['#engine', '#shared'],
+  renderer: ['#engine', '#shared', '#shell/keyboard'],
   'desktop/bridges': ['#engine', '#shared', '#shell/page'],
   desktop: ['#engine', '#shared', '#shell', '@tessel/vexan', '@tessel/audio-capture'],
   shell: ['@tessel/pictures'],

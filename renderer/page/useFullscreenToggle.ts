@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { readKey } from '#shell/keyboard';
 import { isTextEntryElement } from './isTextEntryElement';
 
 const hasFullscreenElement = () => document.fullscreenElement !== null;
@@ -30,7 +31,8 @@ export function useFullscreenToggle(elementRef: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const followDocument = () => setFullscreen(hasFullscreenElement());
     const followKeys = (event: KeyboardEvent) => {
-      if (event.key !== 'f' || event.ctrlKey || event.metaKey || event.altKey) return;
+      const { shiftKey, ctrlKey, metaKey, altKey } = event;
+      if (readKey(event) !== 'f' || shiftKey || ctrlKey || metaKey || altKey) return;
       if (!elementRef.current || isTextEntryElement(document.activeElement)) return;
       event.preventDefault();
       // A key held down would throw the window back and forth.

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { readKey } from '#shell/keyboard';
 import { isTextEntryElement } from '../../page/isTextEntryElement';
 
 /** What the source's keys do. */
@@ -14,12 +15,14 @@ export function useSourceShortcuts(shortcuts: SourceShortcuts): void {
   const latest = useRef(shortcuts);
   latest.current = shortcuts;
   useEffect(() => {
-    const findAction = ({ key, ctrlKey, metaKey, altKey, shiftKey, repeat }: KeyboardEvent) => {
+    const findAction = (event: KeyboardEvent) => {
+      const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
       const { openFile, toggleMuted } = latest.current;
       const hasCommand = ctrlKey || metaKey;
       if (altKey) return null;
-      if (key.toLowerCase() === 'o') return hasCommand && !shiftKey ? openFile : null;
-      return key.toLowerCase() === 'm' && !hasCommand && !repeat ? toggleMuted : null;
+      const key = readKey(event);
+      if (key === 'o') return hasCommand && !shiftKey ? openFile : null;
+      return key === 'm' && !hasCommand && !repeat ? toggleMuted : null;
     };
     const handleKey = (event: KeyboardEvent) => {
       const act = findAction(event);

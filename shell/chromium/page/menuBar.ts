@@ -1,5 +1,5 @@
 import type { MenuView } from '../documentMessages';
-import { element, openOverlay } from './overlay';
+import { element, type OverlayKey, openOverlay } from './overlay';
 
 /** The application menu, drawn over the page's top edge while people use it. */
 interface MenuBar {
@@ -77,7 +77,7 @@ export function createMenuBar(choose: (id: number) => void, isMac: boolean): Men
       bar.querySelector<HTMLElement>('.menu .current, .bar > div > .current')?.focus();
     }
 
-    const pressKey = ({ key }: KeyboardEvent) => {
+    const pressKey = ({ key }: OverlayKey) => {
       if (key === 'ArrowLeft') point(top - 1, entry === null ? null : 0);
       else if (key === 'ArrowRight') point(top + 1, entry === null ? null : 0);
       else if (key === 'ArrowDown') point(top, entry === null ? 0 : entry + 1);

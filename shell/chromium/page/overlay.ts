@@ -1,10 +1,13 @@
 // Menus and questions that the shell draws over a page. They stand in a closed tree, above everything the page can
 // show, and while one is open no key reaches the page.
 
+/** A key as `readKey` names it. */
+export type OverlayKey = Pick<KeyboardEvent, 'key' | 'shiftKey'>;
+
 interface OverlayOptions {
   readonly content: HTMLElement;
   /** Hears every key that is pressed while it is the topmost one. */
-  readonly pressKey: (event: KeyboardEvent) => void;
+  readonly pressKey: (key: OverlayKey) => void;
   /** People clicked beside it. */
   readonly dismiss: () => void;
 }

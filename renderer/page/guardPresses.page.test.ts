@@ -1,0 +1,38 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { guardPresses } from './guardPresses';
+
+guardPresses();
+const pressed: string[] = [];
+const find = (name: string) => page.getByRole('button', { name }).element() as HTMLElement;
+
+beforeEach(() => {
+  pressed.length = 0;
+  document.body.innerHTML = `
+    <button>Stop</button><button data-armed>Delete</button><label><input type="checkbox"><span>Loop</span></label>`;
+  for (const button of document.querySelectorAll<HTMLElement>('button, input'))
+    button.onclick = () => pressed.push(button.textContent || 'box');
+});
+
+test('a hand, a key, a label and a script press what is there', async () => {
+  await userEvent.click(find('Stop'));
+  await userEvent.click(page.getByText('Loop'));
+  await userEvent.keyboard(' ');
+  find('Delete').click();
+  expect(pressed).toEqual(['Stop', 'box', 'box', 'Delete']);
+  expect(document.querySelector('input')!.checked).toBe(false);
+});
+
+test('a finger presses nothing that has come under it since it touched', () => {
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  find('Stop').dispatchEvent(new PointerEvent('click', { bubbles: true, detail: 1 }));
+  expect(pressed).toEqual([]);
+});
+
+test('a double click presses only one thing, and confirms nothing; a third click does', async () => {
+  find('Stop').onclick = ({ currentTarget }) => (currentTarget as Element).replaceWith(find('Delete'));
+  await userEvent.dblClick(find('Stop'));
+  expect(pressed).toEqual([]);
+  await userEvent.tripleClick(find('Delete'));
+  expect(pressed).toEqual(['Delete', 'Delete']);
+});

@@ -1,0 +1,37 @@
+const PRESSABLE = 'button, a, input, label, select, summary, [role], [tabindex]';
+/** Waits for a second press, which destroys something. */
+const ARMED = '[data-armed], [data-stop-armed]';
+
+/** A click on a label is one on what it names. */
+const namedBy = (part: EventTarget) => (part instanceof HTMLLabelElement && part.control) || part;
+
+/**
+ * A hand means what it saw when it came down. But a finger presses whatever has appeared under it by the time it is
+ * lifted, such as the controls that it woke; and the second half of a double click what the first half has put there.
+ * Many click everything twice, and worn mice do so by themselves: that ends no show, and deletes nothing.
+ */
+export function guardPresses(): void {
+  let touched: readonly EventTarget[] = [];
+  let lastPressed: EventTarget | null = null;
+
+  const isMeant = (pressed: EventTarget, count: number) =>
+    touched.includes(pressed) &&
+    (count !== 2 || (pressed === lastPressed && !(pressed as Element).matches(ARMED)));
+
+  window.addEventListener('pointerdown', (event) => (touched = event.composedPath().map(namedBy)), true);
+  window.addEventListener(
+    'click',
+    (event) => {
+      // Keys and scripts press without a hand.
+      if (event.detail === 0) return;
+      const part = (event.target as Element).closest(PRESSABLE);
+      const pressed = part && namedBy(part);
+      const isRefused = pressed !== null && !isMeant(pressed, event.detail);
+      lastPressed = isRefused ? null : pressed;
+      if (!isRefused) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    true,
+  );
+}
