@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchTessel, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
 
@@ -96,6 +96,35 @@ test('full screen follows the page, the keyboard and the menu, and every change 
     return heard.filter((state, index) => state !== heard[index - 1]);
   };
   await expect.poll(changesHeard, { timeout: 20_000 }).toEqual([false, true, false, true, false]);
+});
+
+test('keys do the same on keyboards of every script', async () => {
+  onTestFinished(() => display.setKeyboard('us'));
+  const { page } = tessel;
+  await page.getByRole('button', { name: 'Toggle settings' }).click();
+  const filter = page.getByPlaceholder('Filter controls');
+  // By the places of A, X, V and Z; the last layout has a "(" on Shift and Z.
+  const [all, cut, paste, undo] = ['ctrl+38', 'ctrl+53', 'ctrl+55', 'ctrl+52'] as const;
+  const seeText = (text: string) => expect.poll(() => filter.inputValue()).toBe(text);
+  for (const layout of ['ru', 'gr', 'ara', 'th']) {
+    display.setKeyboard(layout);
+    await filter.fill('ab');
+    display.xdotool('key', all, cut);
+    await seeText('');
+    display.xdotool('key', paste, paste);
+    await seeText('abab');
+    display.xdotool('key', undo);
+    await seeText('ab');
+    display.xdotool('key', 'ctrl+shift+52');
+    await seeText('abab');
+  }
+  await filter.fill('');
+  display.xdotool('key', 'Escape');
+  await filter.waitFor({ state: 'hidden' });
+  display.xdotool('key', '41');
+  await until('F fills the screen', isFullscreen);
+  display.xdotool('key', '41');
+  await until('F gives the window back', async () => !(await isFullscreen()));
 });
 
 test('of quick changes to full screen and back the last one counts', async () => {

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Locator } from 'playwright';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { processesOf } from './ownProcesses';
@@ -88,6 +89,19 @@ const seeBackground = () =>
     PATIENCE_MS,
   );
 
+/** With a finger, as quickly as nobody can look: the second touch meets what the first has brought. */
+async function tapTwice(target: Locator) {
+  await target.waitFor();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
+  const devTools = await tessel.page.context().newCDPSession(tessel.page);
+  for (let taps = 0; taps < 2; taps++) {
+    await devTools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+    await devTools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+  await devTools.detach();
+}
+
 async function leadShow(platform: string, sink: string) {
   display = await openVirtualDisplay({ width: 1100, height: 700 });
   tessel = await openTessel({
@@ -105,8 +119,15 @@ async function leadShow(platform: string, sink: string) {
   await page.getByRole('button', { name: `${sink} output` }).click();
   await seeLiveButton('Go live');
   // A stage that takes too long is built anew, and the button waits with it.
-  await liveButton().click({ timeout: PATIENCE_MS });
+  await liveButton().click({ timeout: PATIENCE_MS, trial: true });
+  await liveButton().focus();
+  // Something lies on the key, and presses "Stop" as well once that takes the place of "Go live".
+  display.xdotool('keydown', 'Return');
   await seeLiveButton('Stop');
+  const clock = page.locator('.on-air-clock').first();
+  await until('it has been on air for a while', async () => (await clock.innerText()) >= '00:00:02');
+  expect(await liveButton().innerText()).toBe('Stop');
+  display.xdotool('keyup', 'Return');
   await until(
     'the output is live',
     () => page.getByLabel(new RegExp(`^Output: ${sink}, 1280×720 · (Live|\\d+ fps)`)).count(),
@@ -163,7 +184,12 @@ async function leadShow(platform: string, sink: string) {
   await seeLiveButton('Stop');
   await seeBackground();
 
+  await page.mouse.click(900, 150);
+  await tapTwice(page.getByTestId('performer-show-bar-mini'));
+  expect(await liveButton().innerText()).toBe('Stop');
   await liveButton().dblclick();
+  expect(await liveButton().innerText()).toBe('End show');
+  await liveButton().click();
   await seeLiveButton('Go live');
   await mode('Listen').click();
   await page.getByTestId('source-pill').waitFor();

@@ -1,8 +1,11 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createSilentFlac } from '../renderer/audio/testing/flacFile';
+import { own } from './ownProcesses';
 import { openSoundWatch } from './soundWatch';
 import { clickAwake, dropFiles, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
 import { openVirtualDisplay, type VirtualDisplay } from './virtualDisplay';
@@ -14,14 +17,32 @@ const MIX_SECONDS = 40 * 60;
 let display: VirtualDisplay;
 let folder: string;
 let tessel: TesselApp;
+let bus: Awaited<ReturnType<typeof openSessionBus>>;
+
+/** Over it a desktop hands media keys and a headset's buttons to whoever plays. */
+async function openSessionBus() {
+  const options = ['--session', '--nofork', '--print-address'];
+  const daemon = own(spawn('dbus-daemon', options, { stdio: ['ignore', 'pipe', 'ignore'] }));
+  const [address] = await once(daemon.stdout, 'data');
+  const env = { DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
+  const question = '--print-reply --dest=org.freedesktop.DBus / org.freedesktop.DBus.ListNames';
+  return {
+    env,
+    listNames: () =>
+      execFileSync('dbus-send', question.split(' '), { env: { ...process.env, ...env }, encoding: 'utf8' }),
+    close: () => daemon.kill(),
+  };
+}
 
 beforeAll(async () => {
   display = await openVirtualDisplay({ width: 900, height: 640 });
+  bus = await openSessionBus();
   folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
-  tessel = await openTessel({ env: display.env });
+  tessel = await openTessel({ env: { ...display.env, ...bus.env } });
 });
 afterAll(async () => {
   await tessel?.quit();
+  bus?.close();
   display?.close();
   removeFolder(folder);
 });
@@ -78,4 +99,7 @@ test('film sound and long mixes are heard and seen, and damaged files are named 
   expect(Number(await page.getByRole('slider', { name: 'Playback position' }).getAttribute('max'))).toBe(
     MIX_SECONDS,
   );
+  // The browser is there, beside the one who asks, and offers nobody to stop the mix behind the window's back.
+  expect(bus.listNames().match(/":/g)!.length).toBeGreaterThan(1);
+  expect(bus.listNames()).not.toContain('org.mpris');
 }, 240_000);

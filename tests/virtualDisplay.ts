@@ -13,6 +13,8 @@ export interface VirtualDisplay {
   readonly env: { readonly DISPLAY: string };
   /** One real input or window command, such as `xdotool('key', 'F11')`; gives what it prints. */
   xdotool(...args: readonly string[]): string;
+  /** Puts another keyboard in place, such as "ru". */
+  setKeyboard(layout: string): void;
   /** What the screen shows now, frames and browser furniture included. */
   readPixels(): Pixels;
   /** The same, as a PNG file to be looked at. */
@@ -48,18 +50,20 @@ export async function openVirtualDisplay({ width = 1440, height = 900 } = {}): P
     const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
     return { width, height, bytes: file.subarray(start, start + width * height * 4) };
   };
-  const xdotool = (...args: readonly string[]) =>
-    execFileSync('xdotool', args, {
+  const run = (command: string, args: readonly string[]) =>
+    execFileSync(command, args, {
       env: { ...process.env, ...env },
       encoding: 'utf8',
       stdio: 'pipe',
     }).trim();
+  const xdotool = (...args: readonly string[]) => run('xdotool', args);
   // Only it answers this; keys that close and move windows are its own.
   await until('the window manager is there', () => xdotool('get_num_desktops'));
 
   return {
     env,
     xdotool,
+    setKeyboard: (layout) => void run('setxkbmap', [layout]),
     readPixels,
     screenshot: (path) => writeFileSync(path, encodePng(width, height, toRedFirst(readPixels().bytes))),
     close() {

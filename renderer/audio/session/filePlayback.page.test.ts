@@ -272,7 +272,7 @@ describe('at 48000 Hz', () => {
     const [element] = play.mock.contexts as HTMLMediaElement[];
     vi.restoreAllMocks();
     await loadNoise(48000, 0.2);
-    await expect(element!.play()).rejects.toThrow();
+    expect([element!.src, element!.readyState]).toEqual(['', HTMLMediaElement.HAVE_NOTHING]);
   });
 
   test('a media element gets its analysis back while it plays, and none after a pause', async () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
 import { mount } from '../../mount.fixture';
 import { keepFocus } from '../../page/keepFocus';
@@ -150,7 +150,10 @@ test('a look is saved, left, recalled with its angle, renamed, given a slot and 
   await expect.element(page.getByRole('alert')).toHaveTextContent('A preset named "Other" already exists.');
   await userEvent.fill(page.getByRole('textbox', { name: 'Rename Calm' }), 'Still');
   await userEvent.keyboard('{Enter}');
-  await userEvent.fill(page.getByRole('textbox', { name: 'Slot for Still' }), '2');
+  await page.getByRole('textbox', { name: 'Slot for Still' }).click();
+  // As a Japanese keyboard writes it.
+  await cdp().send('Input.imeSetComposition', { text: '２', selectionStart: 1, selectionEnd: 1 });
+  await cdp().send('Input.insertText', { text: '２' });
   await userEvent.keyboard('{Enter}');
   expect(store.getSnapshot().presets.map(({ name: label, slot }) => [label, slot])).toEqual([
     ['Other', 1],

@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import { normalizePresetSlot, type PresetRecord } from '#engine';
 import { writePlainDigits } from '../../page/readTypedNumber';
 
+const keepDigits = (text: string) => writePlainDigits(text).replace(/\D/g, '').slice(0, 3);
+
 /** The number by which controllers recall a preset. A slot in use trades places. */
 export function PresetSlotInput({
   preset,
@@ -31,8 +33,11 @@ export function PresetSlotInput({
       onBlur={commit}
       onChange={(event) => {
         restored.current = false;
-        setText(writePlainDigits(event.target.value).replace(/\D/g, '').slice(0, 3));
+        // An input method that is still at work would lose its place.
+        const { isComposing } = event.nativeEvent as InputEvent;
+        setText(isComposing ? event.target.value : keepDigits(event.target.value));
       }}
+      onCompositionEnd={(event) => setText(keepDigits(event.currentTarget.value))}
       onFocus={(event) => event.target.select()}
       onKeyDown={(event) => {
         if (event.key === 'Enter') event.currentTarget.blur();
