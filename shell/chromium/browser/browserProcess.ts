@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import { completeLocale } from '../completeLocale';
 import { endWithThisProcess } from '../endWithThisProcess';
-import { completeLocale } from './completeLocale';
 import { createDevToolsConnection, type DevToolsSession } from './devToolsConnection';
 import { isSessionBusSilent } from './sessionBus';
 import { readStartFault, startError } from './startFault';

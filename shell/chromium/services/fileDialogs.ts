@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { Dialogs, FileFilter } from '../../contract';
 import type { DevToolsSession } from '../browser/devToolsConnection';
+import { completeLocale } from '../completeLocale';
 import { onceReleased } from '../onceReleased';
 
 const extensions = (filters: readonly FileFilter[]) =>
@@ -94,7 +95,9 @@ export async function pickSavePathWithProgram(options: SaveOptions): Promise<str
   const modes = ['--file-selection', '--save', '--confirm-overwrite'];
   const args = [...modes, `--title=${title}`, `--filename=${defaultName}`, ...patterns];
   try {
-    const { stdout } = await promisify(execFile)('zenity', args);
+    const { stdout } = await promisify(execFile)('zenity', args, {
+      env: { ...process.env, ...(await completeLocale()) },
+    });
     return stdout.trim() || null;
   } catch (error) {
     return (error as { code: unknown }).code === 1 ? null : undefined;
