@@ -70,11 +70,20 @@ export function createMenuBar(choose: (id: number) => void, isMac: boolean): Men
             'div',
             {},
             button,
-            ...(isOpen ? [element('div', { class: 'menu', role: 'menu' }, ...submenu.map(drawEntry))] : []),
+            ...(isOpen
+              ? [
+                  element(
+                    'div',
+                    { class: 'menu', role: 'menu', 'aria-label': label },
+                    ...submenu.map(drawEntry),
+                  ),
+                ]
+              : []),
           );
         }),
       );
-      bar.querySelector<HTMLElement>('.menu .current, .bar > div > .current')?.focus();
+      // The innermost one, which is what a screen reader reads out.
+      [...bar.querySelectorAll<HTMLElement>('.current')].at(-1)?.focus();
     }
 
     const pressKey = ({ key }: OverlayKey) => {

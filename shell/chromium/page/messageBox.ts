@@ -18,9 +18,15 @@ export function showMessageBox(
 
   const box = element(
     'div',
-    { class: `box ${type}`, role: 'alertdialog', 'aria-modal': 'true', 'aria-label': message },
+    {
+      class: `box ${type}`,
+      role: 'alertdialog',
+      'aria-modal': 'true',
+      'aria-label': message,
+      'aria-describedby': 'detail',
+    },
     element('h1', {}, message),
-    element('p', {}, detail),
+    element('p', { id: 'detail' }, detail),
     element('div', { class: 'buttons' }, ...choices),
   );
   const close = openOverlay({
