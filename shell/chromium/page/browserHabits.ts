@@ -32,6 +32,10 @@ function windowAddress(event: MouseEvent): string | null {
 
 export function guardBrowserHabits(openWindow: (address: string) => void): void {
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
+  // Two fingers zoom as well, and nothing but two fingers would undo it.
+  const touches = new CSSStyleSheet();
+  touches.replaceSync(':root { touch-action: pan-x pan-y; }');
+  document.adoptedStyleSheets.push(touches);
   window.addEventListener('mouseup', (event) => event.button >= 3 && event.preventDefault());
   window.addEventListener('contextmenu', (event) => {
     if (!isTextField(event.composedPath()[0] ?? null)) event.preventDefault();
