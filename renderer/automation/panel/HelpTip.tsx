@@ -32,7 +32,8 @@ export function HelpTip({ text }: { text: string }) {
         onBlur={() => setIsShown(false)}
         onFocus={(event) => setIsShown(event.currentTarget.matches(':focus-visible'))}
         onPointerEnter={() => setIsShown(true)}
-        onPointerLeave={() => setIsShown(false)}
+        // A finger leaves whenever it is lifted.
+        onPointerLeave={({ pointerType }) => setIsShown(pointerType === 'touch')}
         ref={badgeRef}
         type="button"
       >

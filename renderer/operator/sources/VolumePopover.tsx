@@ -24,7 +24,6 @@ function resolveVolumeLevel({ volume, muted }: AppPlaybackVolume): VolumeLevel {
 export function VolumePopover({ playbackVolume, open, onOpenChange }: VolumePopoverProps) {
   const { volume, muted, setVolume, toggleMuted } = playbackVolume;
   const rootRef = useRef<HTMLDivElement>(null);
-  const pressedWithRef = useRef('mouse');
   const closeTimerRef = useRef<ReturnType<typeof setTimeout>>(undefined);
   const latestRef = useRef({ playbackVolume, onOpenChange });
   latestRef.current = { playbackVolume, onOpenChange };
@@ -87,13 +86,11 @@ export function VolumePopover({ playbackVolume, open, onOpenChange }: VolumePopo
       <button
         aria-label={label}
         className="icon-button"
-        onClick={() => {
+        onClick={({ nativeEvent }) => {
           // A finger can't hover: its first tap opens what a mouse sees already.
-          if (!open && pressedWithRef.current !== 'mouse') onOpenChange(true);
+          const isTap = ['touch', 'pen'].includes((nativeEvent as PointerEvent).pointerType);
+          if (isTap && !open) onOpenChange(true);
           else toggleMuted();
-        }}
-        onPointerDown={({ pointerType }) => {
-          pressedWithRef.current = pointerType;
         }}
         title={`${label} (M)`}
         type="button"
