@@ -51,6 +51,12 @@ const STYLE = `
   .buttons button { padding: 8px 16px; border-radius: 8px; background: #20242e; }
   .buttons button:hover { background: #2b303c; }
   .buttons button:focus-visible { outline: 2px solid #5be3f4; outline-offset: 2px; }
+
+  @media (forced-colors: active) {
+    .current { forced-color-adjust: none; background: Highlight !important; color: HighlightText; }
+    .current span { color: inherit; }
+    .buttons button { border: 1px solid ButtonText; }
+  }
 `;
 
 const open: OverlayOptions[] = [];
