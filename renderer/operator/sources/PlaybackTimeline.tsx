@@ -46,7 +46,7 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
 
   // The position moves with every frame, so it is written onto the elements and nothing is rendered for it.
   const [{ scrub, paintClock }] = useState(() => {
-    const paint = (seconds: number) => {
+    const paint = (seconds: number, isPassing = false) => {
       const slider = sliderRef.current;
       if (!slider) return;
       const duration = Math.max(0, clockRef.current.durationSeconds);
@@ -55,12 +55,15 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
       slider.style.setProperty('--fill', `${duration > 0 ? (position / duration) * 100 : 0}%`);
       const elapsed = formatPlaybackTime(position);
       const description = `${elapsed} of ${formatPlaybackTime(duration)}`;
-      if (slider.ariaValueText === description) return;
+      if (elapsedRef.current && elapsedRef.current.textContent !== elapsed)
+        elapsedRef.current.textContent = elapsed;
+      // A screen reader would read out each second of what the keyboard is on.
+      const isHeard = isPassing && slider.matches(':focus-visible');
+      if (slider.ariaValueText === description || isHeard) return;
       slider.ariaValueText = description;
       slider.title = `Playback position ${description}`;
-      if (elapsedRef.current) elapsedRef.current.textContent = elapsed;
     };
-    const paintLatest = () => paint(clockRef.current.currentTimeSeconds);
+    const paintLatest = () => paint(clockRef.current.currentTimeSeconds, true);
     return {
       scrub: createPlaybackScrub({ readActions: () => actionsRef.current, paint, paintClock: paintLatest }),
       paintClock: paintLatest,

@@ -77,10 +77,12 @@ function OutputSlot({
 }) {
   const fps = useProgramFigures(activeDestination !== null)?.outputFps ?? null;
   const slot = describeOutputSlot({ activeDestination, resolutionLabel, fps });
+  // A name with the newest rate in it would be read out again and again.
+  const { subtitle: state } = describeOutputSlot({ activeDestination, resolutionLabel, fps: null });
   return (
     <ShowBarSlot
       expanded={expanded}
-      label={`Output: ${slot.title}, ${slot.subtitle}`}
+      label={`Output: ${slot.title}, ${state}`}
       lead={<span aria-hidden="true" className="output-lamp" data-lamp={slot.lamp} />}
       mono
       onClick={onClick}
@@ -88,6 +90,18 @@ function OutputSlot({
       testId="performer-output-slot"
       title={slot.title}
     />
+  );
+}
+
+/** Says once, to who can't see it, that a show has begun or ended. */
+function ShowNews({ isOnAir }: { readonly isOnAir: boolean }) {
+  const hasBeenOnAir = useRef(false);
+  hasBeenOnAir.current ||= isOnAir;
+  return (
+    <p className="visually-hidden" role="status">
+      {isOnAir && 'On air'}
+      {!isOnAir && hasBeenOnAir.current && 'Off air'}
+    </p>
   );
 }
 
@@ -227,6 +241,7 @@ export function PerformerShowBar({
             </span>
           )}
         </SourceNotice>
+        <ShowNews isOnAir={isOnAir} />
         {isMini && (
           <div
             aria-label={`On air. Input ${slot.title}. Output ${output.title}.`}
