@@ -6,6 +6,7 @@ import { AppRoot } from './host/AppRoot';
 import { LegalStartupGate } from './legal/LegalStartupGate';
 import { guardPresses } from './page/guardPresses';
 import { keepFocus } from './page/keepFocus';
+import { restrainDisabled } from './page/restrainDisabled';
 import { initializeRendererCrashReporting, reportRenderingCrash } from './support/crashReporting';
 import { startFrameTimeSampling } from './support/frameTimeSampling';
 import { AppCrashBoundary } from './visualizer/recovery/AppCrashBoundary';
@@ -18,6 +19,7 @@ initializeRendererCrashReporting('operator');
 startFrameTimeSampling();
 keepFocus();
 guardPresses();
+restrainDisabled();
 
 createRoot(root).render(
   <AppCrashBoundary

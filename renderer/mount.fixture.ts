@@ -1,8 +1,11 @@
 import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach } from 'vitest';
+import { restrainDisabled } from './page/restrainDisabled';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+// As in every page.
+restrainDisabled();
 
 const mounted = new Map<HTMLElement, Root>();
 

@@ -179,9 +179,8 @@ export function OpenLegalTerms({ acceptance, onAccepted, onClose }: OpenLegalTer
               {isClosable ? 'Cancel' : 'Decline & Quit'}
             </button>
             <button
-              aria-disabled={isAccepting}
+              aria-disabled={isAccepting || !document}
               className="text-button primary-button legal-accept"
-              disabled={!document}
               onClick={() => accept(document!)}
               type="button"
             >

@@ -1,37 +1,64 @@
 /** Where Tab stops; of radio buttons only at the one that is chosen. */
 const FOCUSABLE =
   'a[href], button:enabled, input:enabled:not([type="radio"]:not(:checked)), select:enabled, textarea:enabled, [tabindex]';
+const GROUPS = '[role="group"], [role="dialog"], fieldset, section, aside';
+
+const canBeReached = (element: Element) =>
+  !element.closest('[inert]') && element.checkVisibility({ visibilityProperty: true });
 
 export const findTabStops = (root: Element): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (stop) =>
-      stop.tabIndex >= 0 && !stop.closest('[inert]') && stop.checkVisibility({ visibilityProperty: true }),
+    (stop) => stop.tabIndex >= 0 && canBeReached(stop),
   );
 
-/** An element around the one that loses the focus, and how many of its stops come before that one. */
+/** What a control is called. One that is drawn in two ways, such as a value and its field, has one `data-place`. */
+const nameOf = ({ dataset, ariaLabel, textContent }: HTMLElement) =>
+  dataset.place ?? ariaLabel ?? textContent;
+
+/** Something around what loses the focus; of a list also how many of its stops come before that. */
 interface Surroundings {
-  readonly element: Element;
-  readonly before: number;
+  readonly element: HTMLElement;
+  readonly before: number | null;
 }
 
-function describeSurroundings(leaving: Element): Surroundings[] {
+interface Loss {
+  readonly leaving: HTMLElement;
+  readonly name: string;
+  /** The nearest first. */
+  readonly around: readonly Surroundings[];
+}
+
+function describeLoss(leaving: HTMLElement): Loss {
   const isBefore = (stop: Element) =>
     stop.compareDocumentPosition(leaving) === Node.DOCUMENT_POSITION_FOLLOWING;
-  const surroundings: Surroundings[] = [];
+  const around: Surroundings[] = [];
   for (let element = leaving.parentElement; element; element = element.parentElement)
-    surroundings.push({ element, before: findTabStops(element).filter(isBefore).length });
-  return surroundings;
+    around.push({
+      element,
+      before: element.matches('ul, ol') ? findTabStops(element).filter(isBefore).length : null,
+    });
+  return { leaving, name: nameOf(leaving), around };
 }
 
-/** Whether there is anything left. What has only let go of the focus is the nearest itself. */
-function focusNearest(surroundings: readonly Surroundings[]): boolean {
-  for (const { element, before } of surroundings) {
-    const stops = element.isConnected ? findTabStops(element) : [];
-    if (stops.length === 0) continue;
-    stops[Math.min(before, stops.length - 1)]!.focus();
-    return true;
+function findHeir({ leaving, name, around }: Loss): HTMLElement | null {
+  for (const { element, before } of around) {
+    if (!element.isConnected) continue;
+    const stops = findTabStops(element);
+    if (stops.includes(leaving)) return leaving;
+    const namesake = name && stops.find((stop) => nameOf(stop) === name);
+    if (namesake) return namesake;
+    if (before !== null && stops.length > 0) return stops[Math.min(before, stops.length - 1)]!;
+    if (element.matches(GROUPS) && canBeReached(element)) return element;
   }
-  return false;
+  return null;
+}
+
+function focus(heir: HTMLElement): void {
+  if (heir.tabIndex < 0 && !heir.hasAttribute('tabindex')) {
+    heir.tabIndex = -1;
+    heir.addEventListener('blur', () => heir.removeAttribute('tabindex'), { once: true });
+  }
+  heir.focus({ preventScroll: heir.matches(GROUPS) });
 }
 
 /** Another view may take its time to appear in place of the last. */
@@ -39,25 +66,29 @@ const RETRY_MS = 100;
 const RETRIES = 30;
 
 /**
- * Whatever has the focus may go, or be switched off, by the very key that was pressed on it. The focus then moves to
- * the nearest thing that remains: nowhere, it would send a screen reader back to where the window begins. After a
- * click it may be nowhere, since the keys that follow are meant for the window.
+ * Whatever has the focus may go by the very key that was pressed on it; nowhere, the focus would send a screen reader
+ * back to where the window begins. It goes to what is called the same, or in a list to the same button of the next
+ * entry. Else it goes to the group around, where the next key presses nothing: which button is the nearest while much
+ * appears and disappears, is chance. After a click it may be nowhere, since the keys that follow are meant for the
+ * window.
  */
 export function keepFocus(): void {
-  let lostIn: readonly Surroundings[] | null = null;
+  let loss: Loss | null = null;
   let isKeyDown = false;
   /** A click, a turn of the wheel and Tab take the focus away on purpose. */
   let isTakenAway = false;
 
   const settle = (retries = RETRIES) => {
     // A key that is still held would press what gets the focus now.
-    if (isKeyDown || !lostIn) return;
-    if (document.activeElement !== document.body || focusNearest(lostIn) || retries === 0) lostIn = null;
+    if (isKeyDown || !loss) return;
+    const heir = document.activeElement === document.body ? findHeir(loss) : null;
+    if (heir) focus(heir);
+    if (document.activeElement !== document.body || retries === 0) loss = null;
     else setTimeout(settle, RETRY_MS, retries - 1);
   };
   const leave = () => {
     isTakenAway = true;
-    lostIn = null;
+    loss = null;
   };
   window.addEventListener('pointerdown', leave, true);
   window.addEventListener('wheel', leave, { capture: true, passive: true });
@@ -75,7 +106,7 @@ export function keepFocus(): void {
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget || isTakenAway) return;
-    lostIn = describeSurroundings(target as Element);
+    loss = describeLoss(target as HTMLElement);
     // It hears of this before it goes.
     queueMicrotask(settle);
   });

@@ -40,9 +40,9 @@ export function CategoryStrip({
         <span>Category</span>
         <span>
           <button
+            aria-disabled={!canScroll.left}
             aria-label="Scroll categories left"
             className="icon-button"
-            disabled={!canScroll.left}
             onClick={scroll(-1)}
             type="button"
           >
@@ -51,9 +51,9 @@ export function CategoryStrip({
             </Icon>
           </button>
           <button
+            aria-disabled={!canScroll.right}
             aria-label="Scroll categories right"
             className="icon-button"
-            disabled={!canScroll.right}
             onClick={scroll(1)}
             type="button"
           >

@@ -181,10 +181,10 @@ export function OpenSupportReport({
               {result.message || result.status || 'Report failed.'}
             </p>
           )}
-          <button className="text-button" disabled={isSending} onClick={close} type="button">
+          <button aria-disabled={isSending} className="text-button" onClick={close} type="button">
             Cancel
           </button>
-          <button className="text-button primary-button" disabled={isSending} type="submit">
+          <button aria-disabled={isSending} className="text-button primary-button" type="submit">
             {isSending ? 'Sending…' : 'Submit'}
           </button>
         </footer>

@@ -18,12 +18,12 @@ export function DesktopUpdateNotice() {
     <div className="update-notice">
       <style>{UPDATE_NOTICE_CSS}</style>
       <button
+        aria-disabled={isBusy || !configured}
         aria-expanded={showOffer ? isOpen : undefined}
         aria-label={model.accessibleName}
         className="update-control"
         data-min-label={model.versionLabel}
         data-state={model.isChecking ? 'checking' : model.phase}
-        disabled={isBusy || !configured}
         onClick={() => (showOffer ? setOpen(true) : notice.check())}
         title={model.title}
         type="button"
@@ -51,19 +51,19 @@ export function DesktopUpdateNotice() {
             </button>
             {panel.primary ? (
               <button
-                disabled={isBusy || !panel.primary.isEnabled}
+                aria-disabled={isBusy || !panel.primary.isEnabled}
                 onClick={() => notice.runPrimary(panel.primary!.request)}
                 type="button"
               >
                 {panel.primary.label}
               </button>
             ) : (
-              <button disabled={isBusy} onClick={notice.check} type="button">
+              <button aria-disabled={isBusy} onClick={notice.check} type="button">
                 Retry
               </button>
             )}
             {model.offersInstaller && (
-              <button disabled={isBusy} onClick={notice.downloadInstaller} type="button">
+              <button aria-disabled={isBusy} onClick={notice.downloadInstaller} type="button">
                 Download installer
               </button>
             )}

@@ -74,7 +74,7 @@ describe('the update notice', () => {
     updates.checkNow.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
     await click('v1.6.1');
     expect(control()).toHaveTextContent('Checking');
-    expect(control()).toBeDisabled();
+    expect(control()).toHaveAttribute('aria-disabled', 'true');
     await act(async () => answer({ ...IDLE, phase: 'error' }));
     expect(panel()).toHaveTextContent('Could not reach the update catalog');
     updates.checkNow.mockResolvedValueOnce({ ...IDLE, phase: 'manual-only', update: OFFER.update });
@@ -86,7 +86,7 @@ describe('the update notice', () => {
     expect(panel()).toHaveTextContent('Update check failed');
 
     await push({ configured: false, phase: 'unconfigured', buildId: ' ' });
-    expect(control()).toBeDisabled();
+    expect(control()).toHaveAttribute('aria-disabled', 'true');
     expect(control()).toHaveAccessibleName('v1.6.1 · sha aaaaaaa');
   });
 
@@ -208,7 +208,7 @@ describe('the update notice', () => {
     await click('Restart to update');
     await push(ready);
     expect(panel()).toHaveTextContent('Ready when');
-    expect(panel()!.querySelector('button:last-child')).toBeDisabled();
+    expect(panel()!.querySelector('button:last-child')).toHaveAttribute('aria-disabled', 'true');
   });
 
   test('always leads to an installer', async () => {

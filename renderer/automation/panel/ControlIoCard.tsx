@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { openWithKeys } from '../../page/openWithKeys';
 import type { ControlIoVariant, ControlIoView } from './controlIoStatus';
 import { HelpTip } from './HelpTip';
 
@@ -6,7 +7,6 @@ export const StatusDot = ({ variant, title }: { variant: ControlIoVariant; title
   <span aria-hidden="true" className="control-io-dot" data-variant={variant} title={title} />
 );
 
-/** While a change is on its way a control keeps the focus, and does nothing. */
 interface EnableSwitchProps {
   readonly label: string;
   readonly isOn: boolean;
@@ -17,12 +17,11 @@ interface EnableSwitchProps {
 
 const ControlIoEnableSwitch = ({ label, isOn, isBusy, disabled, onPress }: EnableSwitchProps) => (
   <button
-    aria-disabled={isBusy}
+    aria-disabled={isBusy || disabled}
     aria-label={label}
     aria-pressed={isOn}
     className="switch"
-    disabled={disabled}
-    onClick={isBusy ? undefined : onPress}
+    onClick={onPress}
     type="button"
   />
 );
@@ -51,6 +50,8 @@ export function ControlIoCard({
         {help && <HelpTip text={help} />}
         <span
           aria-label={statusTitle}
+          // Figures that rise all the time are read when asked.
+          aria-live={statusTitle ? 'off' : undefined}
           className="control-io-status"
           data-variant={view.variant}
           role="status"
@@ -108,13 +109,11 @@ export function ControlIoSelect({
       <span className="control-io-name">{name}</span>
       {help && <HelpTip text={help} />}
       <select
-        aria-disabled={isBusy}
+        aria-disabled={isBusy || disabled}
         aria-label={label ?? name}
         className="controls-select"
-        disabled={disabled}
-        onChange={(event) => {
-          if (!isBusy) onChange(event.target.value);
-        }}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={openWithKeys}
         value={value}
       >
         {options.map((option) => (

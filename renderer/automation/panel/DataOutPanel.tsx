@@ -59,13 +59,12 @@ export const DataOutPanel = memo(function DataOutPanel({
         <div className="control-io-rates">
           {STRUCTURE_EXPORT_UPDATE_RATES.map((updateRateHz) => (
             <button
-              aria-disabled={isBusy}
+              aria-disabled={isBusy || disabled}
               aria-label={`${updateRateHz} Hz OSC data update rate`}
               aria-pressed={updateRateHz === config.updateRateHz}
               className="control-io-rate"
-              disabled={disabled}
               key={updateRateHz}
-              onClick={isBusy ? undefined : () => updateStructureExport({ updateRateHz })}
+              onClick={() => updateStructureExport({ updateRateHz })}
               type="button"
             >
               {updateRateHz} Hz
@@ -73,7 +72,11 @@ export const DataOutPanel = memo(function DataOutPanel({
           ))}
         </div>
       </div>
-      {error && <p className="control-io-error">OSC data: {error}</p>}
+      {error && (
+        <p className="control-io-error" role="alert">
+          OSC data: {error}
+        </p>
+      )}
     </ControlIoCard>
   );
 });

@@ -116,11 +116,11 @@ export function LearnTargetPicker({
   return (
     <>
       <button
+        aria-disabled={disabled}
         aria-expanded={isOpen}
         aria-haspopup="listbox"
         aria-label="Learn target"
         className="control-io-target"
-        disabled={disabled}
         onClick={() => (isOpen ? setIsWanted(false) : open())}
         ref={triggerRef}
         type="button"

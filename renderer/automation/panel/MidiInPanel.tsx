@@ -127,10 +127,9 @@ export const MidiInPanel = memo(function MidiInPanel({
           aria-disabled={isBusy}
           aria-pressed={nextTarget !== undefined}
           className="control-io-learn text-button"
-          onClick={() => {
-            if (isBusy) return;
-            updateMidi({ learnTargets: nextTarget ? [] : createLearnTargets(learnKey, colorComponent) });
-          }}
+          onClick={() =>
+            updateMidi({ learnTargets: nextTarget ? [] : createLearnTargets(learnKey, colorComponent) })
+          }
           type="button"
         >
           {nextTarget ? 'Armed' : 'Learn'}
@@ -175,15 +174,23 @@ export const MidiInPanel = memo(function MidiInPanel({
             aria-disabled={isBusy}
             aria-label={recovery.actionLabel}
             className="text-button"
-            onClick={isBusy ? undefined : retryMidiInputs}
+            onClick={retryMidiInputs}
             type="button"
           >
             Retry
           </button>
         </div>
       )}
-      {!recovery && errors.input && <p className="control-io-error">MIDI: {errors.input}</p>}
-      {errors.output && <p className="control-io-error">MIDI controller output: {errors.output}</p>}
+      {!recovery && errors.input && (
+        <p className="control-io-error" role="alert">
+          MIDI: {errors.input}
+        </p>
+      )}
+      {errors.output && (
+        <p className="control-io-error" role="alert">
+          MIDI controller output: {errors.output}
+        </p>
+      )}
     </ControlIoCard>
   );
 });

@@ -54,7 +54,7 @@ export function MidiMappings({
             aria-label={armed ? 'Confirm clear all MIDI mappings' : 'Clear all MIDI mappings'}
             className="plain-button"
             data-armed={armed ?? undefined}
-            onClick={isBusy ? undefined : pressClear}
+            onClick={pressClear}
             type="button"
           >
             {armed ? 'Confirm clear' : 'Clear all'}
@@ -73,7 +73,7 @@ export function MidiMappings({
               <button
                 aria-disabled={isBusy}
                 aria-label={isRelearning ? `Cancel relearning ${name} mapping` : `Relearn ${name} mapping`}
-                onClick={isBusy ? undefined : () => onRelearn(mapping, isRelearning)}
+                onClick={() => onRelearn(mapping, isRelearning)}
                 title={isRelearning ? `Cancel learning for ${name}` : `Learn a different control for ${name}`}
                 type="button"
               >
@@ -83,7 +83,7 @@ export function MidiMappings({
                 aria-disabled={isBusy}
                 aria-label={`Remove ${name} mapping`}
                 data-danger
-                onClick={isBusy ? undefined : () => remove(mapping)}
+                onClick={() => remove(mapping)}
                 title={`Remove ${name} mapping`}
                 type="button"
               >

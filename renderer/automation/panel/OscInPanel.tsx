@@ -34,7 +34,7 @@ function CopyReferenceButton({ isBusy, readText }: { isBusy: boolean; readText: 
       aria-label={label}
       className="control-io-copy"
       data-state={state}
-      onClick={isBusy ? undefined : copy}
+      onClick={copy}
       title={label}
       type="button"
     >
@@ -122,9 +122,21 @@ export const OscInPanel = memo(function OscInPanel({
           />
         </div>
       )}
-      {errors.osc && <p className="control-io-error">OSC: {errors.osc}</p>}
-      {errors.query && <p className="control-io-error">OSCQuery: {errors.query}</p>}
-      {errors.output && <p className="control-io-error">OSC controller output: {errors.output}</p>}
+      {errors.osc && (
+        <p className="control-io-error" role="alert">
+          OSC: {errors.osc}
+        </p>
+      )}
+      {errors.query && (
+        <p className="control-io-error" role="alert">
+          OSCQuery: {errors.query}
+        </p>
+      )}
+      {errors.output && (
+        <p className="control-io-error" role="alert">
+          OSC controller output: {errors.output}
+        </p>
+      )}
     </ControlIoCard>
   );
 });

@@ -77,9 +77,9 @@ export function AppModeToggle({
     <fieldset aria-label="Mode" className="app-mode-toggle">
       {APP_MODE_OPTIONS.map((option) => (
         <button
+          aria-disabled={isAppModeOptionDisabled(option.value, situation)}
           aria-label={option.label}
           aria-pressed={option.value === appMode}
-          disabled={isAppModeOptionDisabled(option.value, situation)}
           key={option.value}
           onClick={() => onSelect(option.value)}
           title={describeOption(option, situation)}

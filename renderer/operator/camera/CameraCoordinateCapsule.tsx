@@ -101,6 +101,7 @@ export function CameraCoordinateCapsule({
           onSelectPose ? (
             <button
               aria-label={`Edit camera ${axis}, now ${viewPosition[axis]}`}
+              data-place={`camera-${axis}`}
               key={axis}
               onClick={() => startEditing(axis)}
               title="Click to type a position"
@@ -182,6 +183,7 @@ export function CameraCoordinateCapsule({
           <input
             aria-label={`Camera ${axis}`}
             autoComplete="off"
+            data-place={`camera-${axis}`}
             inputMode="decimal"
             onChange={(event) => changeText(axis, event.target.value)}
             onKeyDown={(event) => stepWithArrows(axis, event)}

@@ -39,9 +39,9 @@ export function CameraViewsSheet({
           value={text}
         />
         <button
+          aria-disabled={!name}
           aria-label={replaces ? `Replace ${name}` : 'Save current view'}
           className="text-button"
-          disabled={!name}
           type="submit"
         >
           {replaces ? 'Replace' : 'Save'}

@@ -65,8 +65,6 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
     if (!isArmed) return;
     onDelete(selected.map(({ name }) => name));
     setTicked(new Set());
-    // The button is disabled now, and would swallow the next Escape.
-    selectAllRef.current?.focus();
   };
 
   const commitRename = ({ keepOpenOnError }: { keepOpenOnError: boolean }) => {
@@ -166,9 +164,9 @@ export function PresetManager({ presets, onDelete, onRename, onSlotChange, onDon
         </p>
       )}
       <button
+        aria-disabled={selected.length === 0}
         className="preset-delete-selected"
         data-armed={isArmed || undefined}
-        disabled={selected.length === 0}
         onClick={pressDelete}
         type="button"
       >

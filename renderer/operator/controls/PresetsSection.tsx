@@ -144,9 +144,9 @@ function SavePresetForm({
           value={presetName}
         />
         <button
+          aria-disabled={!name}
           aria-label={submitLabel}
           className="text-button"
-          disabled={!name}
           title={submitLabel}
           type="submit"
         >

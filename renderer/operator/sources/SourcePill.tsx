@@ -89,11 +89,11 @@ function LiveContent({ pill, collapsed, onLiveAction, meter }: SourcePillProps) 
       {(collapsed || glyph === 'running' || glyph === 'attention') && <LevelMeter {...meter} />}
       <MarqueeLabel text={label} />
       <button
+        aria-disabled={state === 'disabled'}
         className="text-button"
         data-state={state}
         data-testid="source-live-button"
-        disabled={state === 'disabled'}
-        hidden={!action}
+        hidden={!action && state !== 'disabled'}
         onClick={onLiveAction}
         type="button"
       >
@@ -126,14 +126,18 @@ function FileContent(props: SourcePillProps) {
       </div>
       <div className="source-transport">
         {transportSlots.previous && (
-          <TransportButton disabled={file.previousDisabled} label="Previous track" onClick={file.onPrevious}>
+          <TransportButton
+            aria-disabled={file.previousDisabled}
+            label="Previous track"
+            onClick={file.onPrevious}
+          >
             <PreviousIcon />
           </TransportButton>
         )}
         <TransportButton data-play="" label={file.isPlaying ? 'Pause' : 'Play'} onClick={file.onPlayPause}>
           {file.isPlaying ? <PauseIcon /> : <PlayIcon />}
         </TransportButton>
-        <TransportButton disabled={file.nextDisabled} label="Next track" onClick={file.onNext}>
+        <TransportButton aria-disabled={file.nextDisabled} label="Next track" onClick={file.onNext}>
           <NextIcon />
         </TransportButton>
         {transportSlots.volume && (

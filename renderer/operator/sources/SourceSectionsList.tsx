@@ -28,13 +28,13 @@ function SourceOptionRow({
   const shownMeta = option.needsSetup ? 'Set up' : meta;
   return (
     <button
+      aria-disabled={disabled || locked}
       aria-pressed={active}
       className="source-row"
       data-compact={compact || undefined}
       data-locked={locked || undefined}
       data-needs-setup={option.needsSetup || undefined}
       data-testid={testId ?? defaultTestId}
-      disabled={disabled || locked}
       onClick={() => onPick(option)}
       type="button"
     >

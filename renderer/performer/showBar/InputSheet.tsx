@@ -46,7 +46,7 @@ function InputPermissionRow({
 
 function MissingRow({ deviceLabel, selectionIssue }: PerformerInputModel) {
   return (
-    <button aria-pressed className="source-row" disabled type="button">
+    <button aria-disabled aria-pressed className="source-row" type="button">
       <span className="source-row-icon">
         <SystemAudioIcon />
       </span>

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import type { OutputResolutionPresetKey } from '#shared';
+import { openWithKeys } from '../../page/openWithKeys';
 import { useProgramFigures } from '../status/useProgramFigures';
 import {
   type buildResolutionOptions,
@@ -31,11 +32,12 @@ function SheetSelectRow({
     <div className="input-setting">
       <label htmlFor={id}>{label}</label>
       <select
+        aria-disabled={disabled}
         aria-label={ariaLabel}
         data-testid={testId}
-        disabled={disabled}
         id={id}
         onChange={({ target }) => onChange(target.value)}
+        onKeyDown={openWithKeys}
         value={value}
       >
         {children}
@@ -107,12 +109,12 @@ export function OutputSheet({
       >
         {destinations.map((entry) => (
           <button
+            aria-disabled={entry.disabled}
             aria-label={`${entry.label} output, ${entry.positionStateLabel}`}
             aria-pressed={entry.displayedEnabled}
             data-active={entry.displayedEnabled}
             data-state={entry.positionState}
             data-testid={entry.testId}
-            disabled={entry.disabled}
             key={entry.name}
             onClick={() => routing.selectDestination(entry.name)}
             title={entry.positionStateLabel}
@@ -123,9 +125,9 @@ export function OutputSheet({
           </button>
         ))}
         <button
+          aria-disabled={!activeDestination || !routing.canTurnOff}
           aria-pressed={!activeDestination}
           data-testid="performer-output-off"
-          disabled={!activeDestination || !routing.canTurnOff}
           onClick={routing.turnOff}
           type="button"
         >

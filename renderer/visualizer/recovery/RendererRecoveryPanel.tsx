@@ -44,13 +44,7 @@ export function RendererRecoveryPanel({
             If it keeps happening, restart Tessel. Updating your graphics drivers can also help.
           </p>
         )}
-        {/* Not disabled while it works: the focus would be lost. */}
-        <button
-          aria-disabled={isRetrying}
-          className="text-button"
-          onClick={isRetrying ? undefined : onRetry}
-          type="button"
-        >
+        <button aria-disabled={isRetrying} className="text-button" onClick={onRetry} type="button">
           {isRetrying ? 'Restarting visuals…' : 'Restart visuals'}
         </button>
       </div>
