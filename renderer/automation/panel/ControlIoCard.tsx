@@ -125,3 +125,11 @@ export function ControlIoSelect({
     </div>
   );
 }
+
+/** What is wrong with a part of the channel; nothing while all is well. */
+export const ControlIoError = ({ name, text }: { name: string; text: string | null }) =>
+  text && (
+    <p className="control-io-error" role="alert">
+      {name}: {text}
+    </p>
+  );

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { STRUCTURE_EXPORT_UPDATE_RATES, type StructureExportConfig } from '#shared';
-import { ControlIoCard } from './ControlIoCard';
+import { ControlIoCard, ControlIoError } from './ControlIoCard';
 import type { ControlIoView } from './controlIoStatus';
 import { DraftField } from './DraftField';
 
@@ -72,11 +72,7 @@ export const DataOutPanel = memo(function DataOutPanel({
           ))}
         </div>
       </div>
-      {error && (
-        <p className="control-io-error" role="alert">
-          OSC data: {error}
-        </p>
-      )}
+      <ControlIoError name="OSC data" text={error} />
     </ControlIoCard>
   );
 });

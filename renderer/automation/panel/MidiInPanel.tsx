@@ -9,7 +9,7 @@ import {
 } from '#shared';
 import { createLearnTargets } from '../midi/createLearnTargets';
 import { retryMidiInputs } from '../midi/midiRetryRegistry';
-import { ControlIoCard, ControlIoSelect } from './ControlIoCard';
+import { ControlIoCard, ControlIoError, ControlIoSelect } from './ControlIoCard';
 import type { ControlIoView, MidiRecovery } from './controlIoStatus';
 import { LearnTargetPicker } from './LearnTargetPicker';
 import './midiMappings.css';
@@ -181,16 +181,8 @@ export const MidiInPanel = memo(function MidiInPanel({
           </button>
         </div>
       )}
-      {!recovery && errors.input && (
-        <p className="control-io-error" role="alert">
-          MIDI: {errors.input}
-        </p>
-      )}
-      {errors.output && (
-        <p className="control-io-error" role="alert">
-          MIDI controller output: {errors.output}
-        </p>
-      )}
+      {!recovery && <ControlIoError name="MIDI" text={errors.input} />}
+      <ControlIoError name="MIDI controller output" text={errors.output} />
     </ControlIoCard>
   );
 });

@@ -1,7 +1,7 @@
 import { memo, useEffect, useState } from 'react';
 import type { ParameterAutomationConfig, ParameterAutomationOscConfig } from '#shared';
 import { ConfirmIcon } from '../../operator/controls/icons';
-import { ControlIoCard, ControlIoToggleRow } from './ControlIoCard';
+import { ControlIoCard, ControlIoError, ControlIoToggleRow } from './ControlIoCard';
 import type { ControlIoView } from './controlIoStatus';
 import { DraftField } from './DraftField';
 import { CopyIcon, FailedIcon } from './icons';
@@ -122,21 +122,9 @@ export const OscInPanel = memo(function OscInPanel({
           />
         </div>
       )}
-      {errors.osc && (
-        <p className="control-io-error" role="alert">
-          OSC: {errors.osc}
-        </p>
-      )}
-      {errors.query && (
-        <p className="control-io-error" role="alert">
-          OSCQuery: {errors.query}
-        </p>
-      )}
-      {errors.output && (
-        <p className="control-io-error" role="alert">
-          OSC controller output: {errors.output}
-        </p>
-      )}
+      <ControlIoError name="OSC" text={errors.osc} />
+      <ControlIoError name="OSCQuery" text={errors.query} />
+      <ControlIoError name="OSC controller output" text={errors.output} />
     </ControlIoCard>
   );
 });

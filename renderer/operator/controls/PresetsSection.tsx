@@ -167,7 +167,7 @@ export function PresetsSection(props: PresetsSectionProps) {
   const { presets, isManaging, setIsManaging, setArmedDelete } = props;
   const count = `${presets.length} saved`;
   return (
-    <section className="presets-section">
+    <section aria-label="Presets" className="presets-section">
       <div className="control-label-line">
         <h2>Presets</h2>
         <span aria-label={count} className="preset-count" role="note">
