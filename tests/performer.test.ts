@@ -37,6 +37,10 @@ const mode = (name: 'Listen' | 'Perform') => tessel.page.getByRole('button', { n
 
 const seeLiveButton = (label: string) => seeButton(tessel.page, label, PATIENCE_MS);
 
+/** What a screen reader says by itself. */
+const seeStatus = (text: string) =>
+  tessel.page.getByRole('status').getByText(text, { exact: true }).waitFor({ state: 'attached' });
+
 const followOutput = () =>
   tessel.page.evaluate(() => {
     Object.assign(globalThis, { newest: { status: null, steps: [] } });
@@ -116,8 +120,11 @@ async function leadShow(platform: string, sink: string) {
   await page.getByTestId('performer-output-slot').click();
   expect(await page.getByTestId('performer-output-screen-select').innerText()).toBe('No other display');
   await page.getByTestId('performer-output-resolution-select').selectOption('720p');
-  await page.getByRole('button', { name: `${sink} output` }).click();
+  const destination = page.getByRole('button', { name: `${sink} output` });
+  await destination.click();
   await seeLiveButton('Go live');
+  // What was busy for a while has kept the keyboard.
+  expect(await destination.evaluate((button) => button === document.activeElement)).toBe(true);
   // A stage that takes too long is built anew, and the button waits with it.
   await liveButton().click({ timeout: PATIENCE_MS, trial: true });
   await liveButton().focus();
@@ -128,6 +135,7 @@ async function leadShow(platform: string, sink: string) {
   await until('it has been on air for a while', async () => (await clock.innerText()) >= '00:00:02');
   expect(await liveButton().innerText()).toBe('Stop');
   display.xdotool('keyup', 'Return');
+  await seeStatus('On air');
   await until(
     'the output is live',
     () => page.getByLabel(new RegExp(`^Output: ${sink}, 1280×720 · (Live|\\d+ fps)`)).count(),
@@ -191,6 +199,7 @@ async function leadShow(platform: string, sink: string) {
   expect(await liveButton().innerText()).toBe('End show');
   await liveButton().click();
   await seeLiveButton('Go live');
+  await seeStatus('Off air');
   await mode('Listen').click();
   await page.getByTestId('source-pill').waitFor();
   await until('the helper has ended with the show', async () => (await readHelper()) === null, PATIENCE_MS);

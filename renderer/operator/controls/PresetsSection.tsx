@@ -170,7 +170,8 @@ export function PresetsSection(props: PresetsSectionProps) {
     <section aria-label="Presets" className="presets-section">
       <div className="control-label-line">
         <h2>Presets</h2>
-        <span aria-label={count} className="preset-count" role="note">
+        {/* Nothing else says that a preset was saved, or is gone. */}
+        <span aria-label={count} aria-live="polite" className="preset-count" role="note">
           {count}
         </span>
         {props.cameraAvailable && (

@@ -141,7 +141,8 @@ export function ProgramMonitorPreview({
     >
       <canvas data-testid="operator-preview-canvas" id={canvasId} ref={canvasRef} />
       {text && (
-        <div className="preview-status" role="status">
+        // A delay may come and go every few seconds, and says nothing to who doesn't see the preview.
+        <div aria-live={isDelayed ? 'off' : undefined} className="preview-status" role="status">
           {text}
           {phase === 'unavailable' && (
             <button
