@@ -17,74 +17,53 @@ export function createMenuBar(choose: (id: number) => void, isMac: boolean): Men
 
   function open() {
     if (menu.length === 0) return;
-    /** The menu that the bar points at, and the entry in it; none while that menu is shut. */
-    let top = 0;
-    let entry: number | null = null;
-    const bar = element('div', { class: 'bar', role: 'menubar' });
-    const entriesOf = () => (menu[top]!.submenu ?? []).filter(({ label }) => label !== '');
-
     const finish = (id?: number) => {
       close?.();
       close = null;
       if (id !== undefined) choose(id);
     };
+    const drawEntry = ({ id, label, shortcut = '' }: MenuView) => {
+      const keys = element('span', {}, isMac ? writeForMac(shortcut) : shortcut);
+      const button = element('button', { role: 'menuitem', tabindex: '-1' }, label, keys);
+      button.addEventListener('click', () => finish(id));
+      return { id, label, button };
+    };
+    // Drawn once: a screen reader says nothing of the next entry where the one that it stood on is gone.
+    const menus = menu.map(({ label, submenu = [] }, index) => {
+      const button = element('button', { role: 'menuitem', tabindex: '-1', 'aria-haspopup': 'menu' }, label);
+      button.addEventListener('click', () => point(index, index === top && entry !== null ? null : 0));
+      button.addEventListener('mousemove', () => entry !== null && index !== top && point(index, 0));
+      const drawn = submenu.map((view) => (view.label === '' ? null : drawEntry(view)));
+      const entries = drawn.filter((shown) => shown !== null);
+      for (const [at, shown] of entries.entries())
+        shown.button.addEventListener('mousemove', () => at !== entry && point(index, at));
+      const lines = drawn.map((shown) => shown?.button ?? element('hr', { role: 'separator' }));
+      const list = element('div', { class: 'menu', role: 'menu', 'aria-label': label }, ...lines);
+      return { label, button, entries, list };
+    });
+    const bar = element(
+      'div',
+      { class: 'bar', role: 'menubar' },
+      ...menus.map(({ button, list }) => element('div', {}, button, list)),
+    );
+
+    /** The menu that the bar points at, and the entry in it; none while that menu is shut. */
+    let top = 0;
+    let entry: number | null = null;
+    const entriesOf = () => menus[top]!.entries;
     const point = (nextTop: number, nextEntry: number | null) => {
-      top = (nextTop + menu.length) % menu.length;
+      top = (nextTop + menus.length) % menus.length;
       const count = entriesOf().length;
       entry = nextEntry === null || count === 0 ? null : (nextEntry + count) % count;
-      draw();
+      const path = [menus[top]!.button, ...(entry === null ? [] : [entriesOf()[entry]!.button])];
+      for (const [index, { button, list }] of menus.entries()) {
+        list.hidden = index !== top || entry === null;
+        button.ariaExpanded = String(!list.hidden);
+      }
+      for (const button of bar.querySelectorAll('button'))
+        button.classList.toggle('current', path.includes(button));
+      path.at(-1)!.focus();
     };
-
-    const drawEntry = (view: MenuView) => {
-      if (view.label === '') return element('hr', { role: 'separator' });
-      const index = entriesOf().indexOf(view);
-      const button = element(
-        'button',
-        { role: 'menuitem', tabindex: '-1', class: index === entry ? 'current' : '' },
-        view.label,
-        element('span', {}, isMac ? writeForMac(view.shortcut ?? '') : (view.shortcut ?? '')),
-      );
-      button.addEventListener('click', () => finish(view.id));
-      button.addEventListener('mousemove', () => index !== entry && point(top, index));
-      return button;
-    };
-    function draw() {
-      bar.replaceChildren(
-        ...menu.map(({ label, submenu = [] }, index) => {
-          const isCurrent = index === top;
-          const isOpen = isCurrent && entry !== null;
-          const button = element(
-            'button',
-            {
-              role: 'menuitem',
-              tabindex: '-1',
-              class: isCurrent ? 'current' : '',
-              'aria-haspopup': 'menu',
-              'aria-expanded': String(isOpen),
-            },
-            label,
-          );
-          button.addEventListener('click', () => point(index, isOpen ? null : 0));
-          button.addEventListener('mousemove', () => entry !== null && !isCurrent && point(index, 0));
-          return element(
-            'div',
-            {},
-            button,
-            ...(isOpen
-              ? [
-                  element(
-                    'div',
-                    { class: 'menu', role: 'menu', 'aria-label': label },
-                    ...submenu.map(drawEntry),
-                  ),
-                ]
-              : []),
-          );
-        }),
-      );
-      // The innermost one, which is what a screen reader reads out.
-      [...bar.querySelectorAll<HTMLElement>('.current')].at(-1)?.focus();
-    }
 
     const pressKey = ({ key }: OverlayKey) => {
       if (key === 'ArrowLeft') point(top - 1, entry === null ? null : 0);
@@ -97,18 +76,19 @@ export function createMenuBar(choose: (id: number) => void, isMac: boolean): Men
         if (entry === null) point(top, 0);
         else finish(entriesOf()[entry]!.id);
       } else if (key.length === 1) {
-        const starts = ({ label }: MenuView) => label.toLowerCase().startsWith(key.toLowerCase());
+        const starts = ({ label }: Pick<MenuView, 'label'>) =>
+          label.toLowerCase().startsWith(key.toLowerCase());
         if (entry === null) {
-          const index = menu.findIndex(starts);
+          const index = menus.findIndex(starts);
           if (index >= 0) point(index, 0);
         } else {
-          const index = entriesOf().findIndex((view, at) => at > entry! && starts(view));
+          const index = entriesOf().findIndex((shown, at) => at > entry! && starts(shown));
           point(top, index >= 0 ? index : Math.max(entriesOf().findIndex(starts), 0));
         }
       }
     };
     close = openOverlay({ content: bar, pressKey, dismiss: finish });
-    draw();
+    point(0, null);
   }
 
   return {
