@@ -197,7 +197,7 @@ async function startDesktopApp() {
     showEndGuard,
     dialogs: shell.dialogs,
     demoAudioPath: rendererLocations.demoAudioPath,
-    dataFolder: app.getPath('userData'),
+    isStored: shell.whenStored,
   });
 
   mainWindow.createWindow();

@@ -16,7 +16,7 @@ export interface DesktopApi {
   /** Asks the user for one audio file; its path, or null when the user cancels. */
   openFile(): Promise<string | null>;
   demoAudio: { readFile(): Promise<DemoAudioFile> };
-  canStore(): Promise<boolean>;
+  isStored(): Promise<boolean>;
   devPerfProbeEnabled: boolean;
   /** The platform that the application runs as: "darwin", "win32" or "linux". */
   platform: string;

@@ -4,6 +4,7 @@
 export { endWithThisProcess } from './chromium/endWithThisProcess';
 export { onceReleased, onceReleasedSync } from './chromium/onceReleased';
 export { removeSync } from './chromium/removeSync';
+export { replaceFile } from './chromium/replaceFile';
 export { createShell } from './chromium/shell';
 export { connectToParent } from './chromium/utility/parentConnection';
 export type * from './contract';

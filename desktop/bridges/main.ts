@@ -26,7 +26,7 @@ const windowControls = createDesktopWindowController(connectContract(page, WINDO
 const desktopApi = {
   openFile: files.openFile,
   demoAudio: { readFile: files.readDemoAudio },
-  canStore: files.canStore,
+  isStored: files.isStored,
   devPerfProbeEnabled: page.values.devPerfProbeEnabled === true,
   platform: page.platform,
   windowControls,

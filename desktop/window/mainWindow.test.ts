@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -186,11 +186,7 @@ test('with an icon in the Dock, closing ends the show but not the application', 
 
 describe('the main window’s page', () => {
   /** Asks as the page does, past all checks of who is asking. */
-  function pageOf(
-    { mainWindow, showEndGuard }: ReturnType<typeof application>,
-    demoAudioPath = '',
-    dataFolder = '',
-  ) {
+  function pageOf({ mainWindow, showEndGuard }: ReturnType<typeof application>, demoAudioPath = '') {
     const handlers = new Map<string, (event: never, ...args: never[]) => unknown>();
     const registry: ChannelRegistry = {
       handle: (channel, handler) => handlers.set(channel, handler),
@@ -201,7 +197,7 @@ describe('the main window’s page', () => {
       showEndGuard,
       dialogs: { showOpenDialog: async () => '/music/song.mp3' },
       demoAudioPath,
-      dataFolder,
+      isStored: async () => true,
     });
     return (channel: string, ...args: unknown[]) =>
       handlers.get(channel)?.({} as never, ...(args as never[]));
@@ -225,9 +221,7 @@ describe('the main window’s page', () => {
     try {
       const path = join(folder, 'demo.mp3');
       const app = application();
-      const ask = pageOf(app, path, folder);
-      expect([await ask('desktop-storage:can-store'), readdirSync(folder)]).toEqual([true, []]);
-      expect(await pageOf(app, path, join(folder, 'gone'))('desktop-storage:can-store')).toBe(false);
+      const ask = pageOf(app, path);
       ask('desktop-window-show-on-air', true);
       expect(app.showEndGuard.needsConfirmation()).toBe(true);
       await expect(ask('desktop-demo-audio:read')).rejects.toThrow('ENOENT');

@@ -1,7 +1,6 @@
-import { readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readFile } from 'node:fs/promises';
 import { FILES, WINDOW } from '#shared';
-import { type AppWindow, type ChannelRegistry, type Dialogs, type FileFilter, onceReleased } from '#shell';
+import type { AppWindow, ChannelRegistry, Dialogs, FileFilter } from '#shell';
 import { serveContract } from '../rules/serveContract';
 import { getWindowFullscreenState } from './mainWindow';
 import type { ShowEndGuard } from './showEndGuard';
@@ -16,28 +15,14 @@ interface MainWindowIpcOptions {
   readonly showEndGuard: Pick<ShowEndGuard, 'setOnAir'>;
   readonly dialogs: Pick<Dialogs, 'showOpenDialog'>;
   readonly demoAudioPath: string;
-  readonly dataFolder: string;
-}
-
-/** Far more than all that pages store. */
-const ROOM_BYTES = 1024 * 1024;
-
-async function canStore(folder: string): Promise<boolean> {
-  const path = join(folder, 'room-to-store');
-  try {
-    await writeFile(path, new Uint8Array(ROOM_BYTES), { flush: true });
-    return true;
-  } catch {
-    return false;
-  } finally {
-    await onceReleased(() => rm(path, { force: true })).catch(() => {});
-  }
+  /** Whether the disk has all that the page has stored. */
+  readonly isStored: () => Promise<boolean>;
 }
 
 /** What the main window's page may ask about its window and the files it plays. */
 export function installMainWindowIpc(
   host: ChannelRegistry,
-  { getMainWindow, showEndGuard, dialogs, demoAudioPath, dataFolder }: MainWindowIpcOptions,
+  { getMainWindow, showEndGuard, dialogs, demoAudioPath, isStored }: MainWindowIpcOptions,
 ): void {
   serveContract(host, FILES, {
     openFile: () => dialogs.showOpenDialog(getMainWindow(), { filters: AUDIO_FILE_FILTERS }),
@@ -47,7 +32,7 @@ export function installMainWindowIpc(
       dataBase64: await readFile(demoAudioPath, 'base64'),
       lastModified: 0,
     }),
-    canStore: () => canStore(dataFolder),
+    isStored,
   });
 
   serveContract(host, WINDOW, {

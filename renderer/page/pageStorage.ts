@@ -30,6 +30,15 @@ export function writeStoredJson(storage: PageStorage | null, key: string, value:
   }
 }
 
+/** Calls back if what was just stored can't be kept until the next start: a full disk takes nothing more. */
+export async function ifLost(lost: () => void): Promise<void> {
+  try {
+    if ((await globalThis.desktopApi?.isStored()) === false) lost();
+  } catch {
+    // Nobody can say.
+  }
+}
+
 export function isBoundedText(value: unknown, limit = 32_768): value is string {
   return typeof value === 'string' && value.length <= limit && !value.includes('\0');
 }

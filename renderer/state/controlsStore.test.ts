@@ -4,7 +4,10 @@ import type { PageStorage } from '../page/pageStorage';
 import { createControlsStore, PRESET_CONTROL_KEYS } from './controlsStore';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  delete globalThis.desktopApi;
+});
 
 function createStorage(entries: Record<string, unknown> = {}) {
   const texts = new Map(Object.entries(entries).map(([key, value]) => [key, JSON.stringify(value)]));
@@ -172,16 +175,17 @@ test('a preset that cannot be written says so and stays in the form', () => {
 });
 
 test('a preset that a full disk will have forgotten at the next start says so as well', async () => {
-  const canStore = vi.fn(async () => false);
-  const store = createControlsStore({ storage: createStorage().storage, canStore });
+  const isStored = vi.fn(async () => false);
+  globalThis.desktopApi = { isStored } as unknown as typeof desktopApi;
+  const store = createControlsStore({ storage: createStorage().storage });
   store.setPresetName('Lost');
   expect(store.savePreset().presetsWriteFailed).toBe(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(store.getSnapshot().presetsWriteFailed).toBe(true);
 
   // The answer to an earlier list comes late, when there is room again.
-  canStore.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, false)));
-  canStore.mockResolvedValueOnce(true);
+  isStored.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, false)));
+  isStored.mockResolvedValueOnce(true);
   for (const name of ['First', 'Second']) {
     store.setPresetName(name);
     store.savePreset();

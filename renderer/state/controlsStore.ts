@@ -17,7 +17,7 @@ import {
   savePresetRecord,
   stepPresetBySlot,
 } from '#engine';
-import { getPageStorage, type PageStorage, writeStoredJson } from '../page/pageStorage';
+import { getPageStorage, ifLost, type PageStorage, writeStoredJson } from '../page/pageStorage';
 import type { PersistMode } from './controlsEvents';
 import { createDebouncedPersister } from './debouncedPersister';
 import {
@@ -116,11 +116,8 @@ function resolvePresetRecallTarget(
 
 export function createControlsStore({
   storage = getPageStorage(),
-  canStore = async () => (await globalThis.desktopApi?.canStore()) !== false,
 }: {
   storage?: PageStorage | null;
-  /** Whether what the storage has taken will still be there at the next start. */
-  canStore?: () => Promise<boolean>;
 } = {}): ControlsStore {
   const stored = loadPersistedControls(storage);
   const controls = stored.controls;
@@ -187,16 +184,11 @@ export function createControlsStore({
     presetsWriteFailed = !writeStoredPresets(storage, list);
     if (presetsWriteFailed) return false;
     presets = list;
-    canStore().then(
-      (isKept) => {
-        if (isKept || presets !== list) return;
-        presetsWriteFailed = true;
-        publish();
-      },
-      () => {
-        // Nobody can say.
-      },
-    );
+    ifLost(() => {
+      if (presets !== list) return;
+      presetsWriteFailed = true;
+      publish();
+    });
     return true;
   }
 

@@ -6,13 +6,13 @@ import type { ClipboardWriteResult, DemoAudioFile, DesktopFullscreenState } from
 interface FileOperations {
   openFile(): Promise<string | null>;
   readDemoAudio(): Promise<DemoAudioFile>;
-  /** False when the disk takes nothing more. What pages store is then lost, and their browser keeps quiet about it. */
-  canStore(): Promise<boolean>;
+  /** Settles once the disk has all that the page has stored until now; false when it can't take it, as a full one. */
+  isStored(): Promise<boolean>;
 }
 export const FILES: PageContract<FileOperations> = {
   openFile: { asks: 'open-file' },
   readDemoAudio: { asks: 'desktop-demo-audio:read' },
-  canStore: { asks: 'desktop-storage:can-store' },
+  isStored: { asks: 'desktop-storage:is-stored' },
 };
 
 interface ClipboardOperations {

@@ -58,6 +58,8 @@ export interface Shell {
   getAllWindows(): readonly AppWindow[];
   /** The menu people open with Alt or F10, or that the platform shows by itself. Null takes it away. */
   setApplicationMenu(template: readonly MenuItem[] | null): void;
+  /** Settles once the disk has all that pages have stored until now; false when it can't take it. */
+  whenStored(): Promise<boolean>;
   /** Two connected ports: keep one, send the other to a page or a utility process. */
   createPortPair(): readonly [Port, Port];
   /** Starts another script as a process of its own. A start that fails at once throws. */

@@ -1,5 +1,11 @@
 import { areCameraPosesNear, type CameraPose, isRecord, normalizeStoredCameraPose } from '#engine';
-import { getPageStorage, type PageStorage, readStoredJson, writeStoredJson } from '../../page/pageStorage';
+import {
+  getPageStorage,
+  ifLost,
+  type PageStorage,
+  readStoredJson,
+  writeStoredJson,
+} from '../../page/pageStorage';
 
 export const CAMERA_VIEWS_STORAGE_KEY = 'tessel:camera-views';
 export const CAMERA_VIEW_NAME_LENGTH = 40;
@@ -77,6 +83,7 @@ export function createCameraViewsStore({
   const write = (views: CameraViewList) => {
     const written = writeStoredJson(storage, CAMERA_VIEWS_STORAGE_KEY, views);
     publish({ views: written ? views : snapshot.views, writeFailed: !written });
+    if (written) ifLost(() => snapshot.views === views && publish({ views, writeFailed: true }));
     return written;
   };
   const followOtherPages = ({ key }: StorageEvent) => {

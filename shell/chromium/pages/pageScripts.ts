@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { DocumentSettings } from '../documentMessages';
+import type { DocumentSettings, StoredTexts } from '../documentMessages';
 
 /** The built scripts that the shell itself puts into pages. */
 export interface PageScripts {
   /** The shell's own half, followed by the window's bridge script. */
   isolatedWorld(settings: DocumentSettings, bridgeScriptPath: string | undefined): string;
   readonly pageWorld: string;
+  /** Comes after both, for pages whose storage outlives their browser. */
+  stored(texts: StoredTexts): string;
   /** Files that pages load by themselves, by name. */
   readonly served: ReadonlyMap<string, string>;
 }
@@ -55,6 +57,7 @@ export function readPageScripts(folder: string): PageScripts {
       return `var shellSettings = ${JSON.stringify(settings)};\n${isolatedWorld}\nif (window === window.top) {\n${bridge}\n}`;
     },
     pageWorld: read('pageWorld.js'),
+    stored: (texts) => `if (window === window.top) shellStored(${JSON.stringify(texts)});`,
     served: new Map([
       ['frameWorker.js', read('frameWorker.js')],
       ['portRelayWorker.js', read('portRelayWorker.js')],
