@@ -59,6 +59,7 @@ function openWindow(name: string, program: string, hasGpu = false, main = name) 
     executable: () => executable,
     profileFolder: () => profile,
     mainProfile: () => join(folder, `${main} profile`),
+    inherit() {},
     server: { listen: async () => ({ port: 1, close() {} }) } as unknown as PageServer,
     hasGpu: () => hasGpu,
     switches(usesGpu) {

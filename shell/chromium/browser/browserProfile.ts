@@ -1,5 +1,5 @@
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { readFile, readlink, rm } from 'node:fs/promises';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { lstat, readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -7,7 +7,6 @@ import type { Rectangle } from '../../contract';
 import { explainPath } from '../explainPath';
 import { isAlive } from '../isAlive';
 import { PAGE_HOST } from '../pages/pageAddresses';
-import { removeSync } from '../removeSync';
 import { killBrowser } from './browserProcess';
 import { ROOM_PATIENCE_MS } from './patience';
 
@@ -87,6 +86,9 @@ function themeManifest(backgroundColor: string): Settings {
  */
 export async function whenProfileIsFree(profileFolder: string, patienceMs = ROOM_PATIENCE_MS): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
+  // A browser's locks are links. Backups and clouds may bring them back as files, which it would take for another's.
+  const isCopied = (await lstat(lock).catch(() => null))?.isFile();
+  if (isCopied) await rm(lock);
   for (const end = Date.now() + patienceMs; ; await setTimeout(50)) {
     // "HOST-PID", on Linux and macOS only.
     const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => '')) ?? [];
@@ -99,22 +101,6 @@ export async function whenProfileIsFree(profileFolder: string, patienceMs = ROOM
     }
     // Left by a browser that died, perhaps before this machine got another name, which the next one would ask about.
     return rm(lock, { force: true });
-  }
-}
-
-/** From these a browser makes the ids by which a page knows its sound devices. */
-const DEVICE_SALTS = 'Default/MediaDeviceSalts';
-
-/** Pages of this profile know each device by the same id as those of the other one. Only while none uses this one. */
-export function shareDeviceIds(otherProfile: string, profileFolder: string): void {
-  if (otherProfile === profileFolder) return;
-  const salts = join(profileFolder, DEVICE_SALTS);
-  try {
-    copyFileSync(join(otherProfile, DEVICE_SALTS), salts);
-    // What a killed browser left unfinished belongs to the old file.
-    removeSync(`${salts}-journal`);
-  } catch {
-    // No page there has asked for devices yet: they are found by their names.
   }
 }
 

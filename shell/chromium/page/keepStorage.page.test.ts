@@ -43,7 +43,7 @@ function holdInBrowser(texts: StoredTexts) {
 test('a document finds the newest of what was stored, whichever browser holds what', () => {
   const own = application();
   const first = own.open();
-  expect([first.length, first.getItem('preset'), own.texts]).toEqual([0, null, {}]);
+  expect([first.length, first.getItem('preset')]).toEqual([0, null]);
   first.setItem('view', 'from above');
   const early = inBrowser();
   first.setItem('preset', 'large');

@@ -66,7 +66,8 @@ export function keepStorage(given: StoredTexts, tell: (changes: StoredChanges) =
 
   tellBrowser(compare(held, texts));
   const news = compare(given, texts);
-  if (Object.keys(news).length > 0) change(news);
+  const isFirst = storage !== null && !(CHANGED_AT in texts);
+  if (isFirst || Object.keys(news).length > 0) change(news);
   const { [CHANGED_AT]: _, ...visible } = texts;
   return { texts: visible, change };
 }

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import type { StoredChanges, StoredTexts } from '../documentMessages';
 import { onceReleasedSync } from '../onceReleased';
 import { replaceFile } from '../replaceFile';
@@ -8,6 +8,8 @@ import { replaceFile } from '../replaceFile';
  * trusted to keep it, or to read what another one has kept.
  */
 interface StoredTextsFile {
+  /** Not before a first document has told what its browser holds. */
+  exists(): boolean;
   read(): StoredTexts;
   change(changes: StoredChanges): void;
   /** Settles when all is written, or can't be: whether it is. */
@@ -67,6 +69,7 @@ export function createStoredTextsFile(path: () => string): StoredTextsFile {
   const write = () => (writing ??= writeNewest().finally(() => (writing = null)));
 
   return {
+    exists: () => existsSync(path()),
     read,
     change(changes) {
       const changed = new Map(Object.entries(read()));

@@ -1,0 +1,96 @@
+import { cpSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { explainPath } from '../explainPath';
+import { onceReleasedSync } from '../onceReleased';
+import { PAGE_HOST } from '../pages/pageAddresses';
+import { removeSync } from '../removeSync';
+
+/** What a browser's profile must not begin without, since people would miss it in the application. */
+interface ProfileHeritage {
+  /** Only while no browser uses the profile. Throws where its browser would lose what nothing else has yet. */
+  give(profileFolder: string): void;
+  /** Keeps what only the last browser knows. Only once it has ended. */
+  keep(): void;
+}
+
+interface ProfileHeritageOptions {
+  readonly dataFolder: () => string;
+  /** The profile behind the windows that people see. */
+  readonly mainProfile: () => string;
+  /** Where it would lie for a browser of another kind, which may have drawn them until now. */
+  readonly otherProfile: () => string;
+  /** Whether what pages store is in the data folder. Before, it is in the profile alone. */
+  readonly hasStoredTexts: () => boolean;
+}
+
+/** From these a browser makes the ids by which a page knows its sound devices. */
+const DEVICE_SALTS = 'Default/MediaDeviceSalts';
+const PAGE_STORAGE = 'Default/Local Storage';
+
+/** With less a browser can't open its pages' storage, and begins a new one in its place. */
+const ROOM_BYTES = 8 * 1024 * 1024;
+
+/** All of it or nothing: the disk may be full. */
+function copyWhole(from: string, to: string) {
+  const draft = `${to}.new`;
+  try {
+    cpSync(from, draft, { recursive: true });
+    onceReleasedSync(() => renameSync(draft, to));
+  } catch {
+    removeSync(draft);
+  }
+}
+
+function requireRoom(folder: string) {
+  const path = join(folder, 'room');
+  try {
+    writeFileSync(path, new Uint8Array(ROOM_BYTES));
+  } catch (error) {
+    throw new Error(explainPath('The data folder', folder, error));
+  } finally {
+    removeSync(path);
+  }
+}
+
+/** Null also before any page has asked for devices. */
+function readSalts(file: string): Buffer | null {
+  try {
+    const salts = readFileSync(file);
+    return salts.includes(PAGE_HOST) ? salts : null;
+  } catch {
+    return null;
+  }
+}
+
+function giveSalts(from: string, profileFolder: string) {
+  const own = join(profileFolder, DEVICE_SALTS);
+  const salts = readSalts(from);
+  if (!salts || readSalts(own)?.equals(salts)) return;
+  copyWhole(from, own);
+  // What a killed browser left unfinished belongs to the old file.
+  removeSync(`${own}-journal`);
+}
+
+export function createProfileHeritage(options: ProfileHeritageOptions): ProfileHeritage {
+  const keptSalts = () => join(options.dataFolder(), 'device-salts');
+  const keepSalts = (profileFolder: string) => {
+    const salts = join(profileFolder, DEVICE_SALTS);
+    if (!existsSync(keptSalts()) && readSalts(salts)) copyWhole(salts, keptSalts());
+  };
+
+  return {
+    give(profileFolder) {
+      const mainProfile = options.mainProfile();
+      if (profileFolder !== mainProfile) return giveSalts(join(mainProfile, DEVICE_SALTS), profileFolder);
+      const otherProfile = options.otherProfile();
+      for (const profile of [mainProfile, otherProfile]) keepSalts(profile);
+      giveSalts(keptSalts(), mainProfile);
+      if (options.hasStoredTexts()) return;
+      const [own, other] = [mainProfile, otherProfile].map((profile) => join(profile, PAGE_STORAGE));
+      if (!existsSync(own!) && !existsSync(other!)) return;
+      requireRoom(options.dataFolder());
+      if (!existsSync(own!)) copyWhole(other!, own!);
+    },
+    keep: () => keepSalts(options.mainProfile()),
+  };
+}
