@@ -35,6 +35,8 @@ function copyWhole(from: string, to: string) {
   const draft = `${to}.new`;
   try {
     cpSync(from, draft, { recursive: true });
+    // What a killed browser left unfinished belongs to the old file.
+    removeSync(`${to}-journal`);
     onceReleasedSync(() => renameSync(draft, to));
   } catch {
     removeSync(draft);
@@ -67,8 +69,6 @@ function giveSalts(from: string, profileFolder: string) {
   const salts = readSalts(from);
   if (!salts || readSalts(own)?.equals(salts)) return;
   copyWhole(from, own);
-  // What a killed browser left unfinished belongs to the old file.
-  removeSync(`${own}-journal`);
 }
 
 export function createProfileHeritage(options: ProfileHeritageOptions): ProfileHeritage {
@@ -88,7 +88,7 @@ export function createProfileHeritage(options: ProfileHeritageOptions): ProfileH
       if (options.hasStoredTexts()) return;
       const [own, other] = [mainProfile, otherProfile].map((profile) => join(profile, PAGE_STORAGE));
       if (!existsSync(own!) && !existsSync(other!)) return;
-      requireRoom(options.dataFolder());
+      requireRoom(mainProfile);
       if (!existsSync(own!)) copyWhole(other!, own!);
     },
     keep: () => keepSalts(options.mainProfile()),

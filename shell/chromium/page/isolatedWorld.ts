@@ -98,13 +98,16 @@ if (window === window.top) {
   guardLeaving((address) => link.report({ kind: 'navigation-wanted', address }));
   link.onReconnect(reportView(link.report));
 
-  const stored: Record<string, string | null> = {};
-  const tellStored = (changes: StoredChanges) => {
-    Object.assign(stored, changes);
-    link.report({ kind: 'stored', changes });
-  };
-  // What was said last on a line that broke has been heard by nobody.
-  link.onReconnect(() => link.report({ kind: 'stored', changes: stored }));
+  function keepStored(texts: StoredTexts) {
+    const told: Record<string, string | null> = {};
+    const tell = (changes: StoredChanges) => link.report({ kind: 'stored', changes });
+    // What was said last on a line that broke has been heard by nobody.
+    link.onReconnect(() => tell(told));
+    return keepStorage(texts, (changes) => {
+      Object.assign(told, changes);
+      tell(changes);
+    });
+  }
 
   globalThis.shellPage = {
     platform: settings.platform,
@@ -129,7 +132,7 @@ if (window === window.top) {
       event.stopImmediatePropagation();
       const receive = borrow((event as FocusEvent).relatedTarget!);
       const placeStorage = receive({ exposed, openWindow } satisfies PageWorldParts) as PlaceStorage;
-      globalThis.shellStored = (texts) => placeStorage(keepStorage(texts, tellStored));
+      globalThis.shellStored = (texts) => placeStorage(keepStored(texts));
     },
     { once: true },
   );
