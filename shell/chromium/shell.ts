@@ -106,7 +106,7 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
       await Promise.all(closing);
       for (const window of offscreenWindows) window.destroy();
       await browsers.idle();
-      if (!helper) heritage.keep();
+      heritage.keep();
       await storedTexts.whenWritten();
       return true;
     },

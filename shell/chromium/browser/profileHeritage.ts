@@ -9,7 +9,7 @@ import { removeSync } from '../removeSync';
 interface ProfileHeritage {
   /** Only while no browser uses the profile. Throws where its browser would lose what nothing else has yet. */
   give(profileFolder: string): void;
-  /** Keeps what only the last browser knows. Only once it has ended. */
+  /** Keeps what only the last browser knows, if there was one. Only once it has ended. */
   keep(): void;
 }
 
@@ -78,10 +78,13 @@ export function createProfileHeritage(options: ProfileHeritageOptions): ProfileH
     if (!existsSync(keptSalts()) && readSalts(salts)) copyWhole(salts, keptSalts());
   };
 
+  let hasGiven = false;
+
   return {
     give(profileFolder) {
       const mainProfile = options.mainProfile();
       if (profileFolder !== mainProfile) return giveSalts(join(mainProfile, DEVICE_SALTS), profileFolder);
+      hasGiven = true;
       const otherProfile = options.otherProfile();
       for (const profile of [mainProfile, otherProfile]) keepSalts(profile);
       giveSalts(keptSalts(), mainProfile);
@@ -91,6 +94,8 @@ export function createProfileHeritage(options: ProfileHeritageOptions): ProfileH
       requireRoom(mainProfile);
       if (!existsSync(own!)) copyWhole(other!, own!);
     },
-    keep: () => keepSalts(options.mainProfile()),
+    keep() {
+      if (hasGiven) keepSalts(options.mainProfile());
+    },
   };
 }
