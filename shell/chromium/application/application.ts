@@ -124,6 +124,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
           const windows = options.windowState();
           return isFinishing || windows === 'closing' || (windows === 'none' && wasToldToQuit);
         },
+        failed: (error) => fail(explainPath('The data folder', folder, error)),
       };
       releaseLock ??= inDataFolder(folder, () =>
         acquireInstanceLock(folderWithLinks(folder), launch, holder),

@@ -35,7 +35,7 @@ test.each([
   const release = acquireInstanceLock(
     folder,
     { argv: [], data: {} },
-    { onLaunch() {}, isLeaving: () => false },
+    { onLaunch() {}, isLeaving: () => false, failed() {} },
   );
   expect(release).not.toBeNull();
   await vi.waitFor(() => expect(JSON.parse(readFileSync(file, 'utf8')).port).not.toBe(0));
@@ -50,7 +50,7 @@ test('who connects without being a launch is hung up on, before it can fill the 
   const release = acquireInstanceLock(
     folder,
     { argv: [], data: {} },
-    { onLaunch() {}, isLeaving: () => false },
+    { onLaunch() {}, isLeaving: () => false, failed() {} },
   );
   const readPort = () => JSON.parse(readFileSync(join(folder, 'instance.json'), 'utf8')).port;
   await vi.waitFor(() => expect(readPort()).not.toBe(0));

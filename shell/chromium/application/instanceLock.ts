@@ -20,6 +20,8 @@ export interface LockHolder {
   readonly onLaunch: (launch: Launch) => void;
   /** Whether it is about to end: a launch would be welcomed by an application that is gone a moment later. */
   readonly isLeaving: () => boolean;
+  /** No launch will ever find it: there was no room left to say where it listens. */
+  readonly failed: (error: unknown) => void;
 }
 
 /** The holder's card: who it is, and where it listens for other launches. */
@@ -111,7 +113,7 @@ function readText(file: string): string {
 export function acquireInstanceLock(
   dataFolder: string,
   launch: Launch,
-  { onLaunch, isLeaving }: LockHolder,
+  { onLaunch, isLeaving, failed }: LockHolder,
 ): (() => void) | null {
   const file = join(dataFolder, 'instance.json');
   const own = `${file}.${process.pid}`;
@@ -186,8 +188,12 @@ export function acquireInstanceLock(
   });
   server.listen(0, '127.0.0.1', () => {
     if (!server.listening) return;
-    writeFileSync(own, card((server.address() as AddressInfo).port), { mode: 0o600 });
-    onceReleasedSync(() => renameSync(own, file));
+    try {
+      writeFileSync(own, card((server.address() as AddressInfo).port), { mode: 0o600 });
+      onceReleasedSync(() => renameSync(own, file));
+    } catch (error) {
+      failed(error);
+    }
   });
   server.unref();
   return () => {
