@@ -31,6 +31,8 @@ import { installDesktopSupportIpc } from './support/supportIpc';
 import { createDesktopSupportRuntime, type DesktopSupportRuntime } from './support/supportRuntime';
 import { installUpdates, type Updates } from './update/installUpdates';
 import { createDesktopUpdateOutputSafety } from './update/outputSafety';
+import { startReplacement } from './update/packedProgram';
+import { beginTrialStart } from './update/trialStart';
 import { installDesktopClipboardIpc } from './window/clipboardIpc';
 import { createShowEndConfirmation } from './window/confirmShowEnd';
 import { createDesktopMenuTemplate } from './window/desktopMenuTemplate';
@@ -49,6 +51,7 @@ const shell = createShell(rendererLocations);
 const { app, platform } = shell;
 
 applyDesktopRuntimeProfile(app);
+const trialStart = beginTrialStart(app, failToStart);
 if (devPerfProbeEnabled) app.appendSwitch('enable-precise-memory-info');
 const legal = createDesktopLegalRuntime({ app });
 const crashReporting = installDesktopCrashReporting({
@@ -95,6 +98,7 @@ installProcessCrashDiagnostics();
 
 const singleInstance = createSingleInstanceRuntime({ app, getMainWindow: mainWindow.get });
 if (!singleInstance.primary) quitSequence.letThrough();
+else startReplacement(app);
 let audioCapture: DesktopAudioCapture | null = null;
 /** Remembers what a report should tell, once it is there. */
 let support: DesktopSupportRuntime | null = null;
@@ -202,7 +206,8 @@ async function startDesktopApp() {
 
   mainWindow.createWindow();
   const { ensureController } = programOutput;
-  legal.whenAccepted().then(() => updates?.start(ensureController));
+  if (trialStart) trialStart.follow(mainWindow.get()!);
+  else legal.whenAccepted().then(() => updates?.start(ensureController));
   shell.setApplicationMenu(
     createDesktopMenuTemplate({
       isMac: platform === 'darwin',

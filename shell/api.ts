@@ -2,6 +2,7 @@
 // behind this door, so that another shell could take its place. What a shell can do stands in `contract/`.
 
 export { endWithThisProcess } from './chromium/endWithThisProcess';
+export { explainPath } from './chromium/explainPath';
 export { onceReleased, onceReleasedSync } from './chromium/onceReleased';
 export { removeSync } from './chromium/removeSync';
 export { replaceFile } from './chromium/replaceFile';

@@ -4,7 +4,7 @@ import * as fs from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { onceReleased } from '#shell';
 import { createSerialWorkQueue } from '../../life/serialWorkQueue';
-import { createFailure, readFailureCode } from '../codedFailure';
+import { createFailure, createWriteFailure, readFailureCode } from '../codedFailure';
 import { ACCOUNT_NAME, credentialService } from './credentialOperation';
 import type { CredentialStore } from './credentialStore';
 import { requireValue } from './metadataDocument';
@@ -146,9 +146,9 @@ export function createDesktopUpdateTrustStore({
       if (!(await lstat(dirname(path))).isDirectory()) throw corrupt();
       await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
       await onceReleased(() => rename(temporary, path));
-    } catch {
+    } catch (error) {
       await remove(temporary);
-      throw unavailable();
+      throw createWriteFailure(error, 'release-trust-store-unavailable');
     }
   }
 

@@ -1,0 +1,82 @@
+import { cpSync } from 'node:fs';
+import { join } from 'node:path';
+import { readErrorMessage } from '#engine';
+import { type Application, type AppWindow, removeSync } from '#shell';
+
+/**
+ * With this an update asks a new version whether it starts on this computer. It ends with 0 once its window would be
+ * there, else its last line says what is missing. Each later version has to answer the same question.
+ */
+export const TRIAL_ARGUMENT = '--tessel-trial';
+
+/** What the main window's page begins with. */
+const STORED = ['page-storage.json', 'tessel-legal', 'tessel-changelog'];
+
+/** Browsers that hang are started anew before that. */
+const PATIENCE_MS = 150_000;
+
+/**
+ * A start that only shows whether it comes to its first window, and then ends. The version that people have still runs
+ * beside it, so it works on a copy of what they have stored.
+ */
+interface TrialStart {
+  /** Follows a window that has just been made, and ends the application once its page is there. */
+  follow(window: AppWindow): void;
+}
+
+/** Runs in the page, and fails with whatever has kept it from its first button. */
+async function findContent() {
+  const { document } = globalThis as unknown as {
+    document: Record<'querySelector' | 'querySelectorAll', (selector: string) => unknown>;
+  };
+  const scripts = document.querySelectorAll('script[type=module]') as Iterable<{ src: string }>;
+  // They run once: whoever asks again hears how that went.
+  for (const { src } of scripts) await import(/* @vite-ignore */ src);
+  while (!document.querySelector('button')) await new Promise((resolve) => setTimeout(resolve, 50));
+  // Some of the page begins only now.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const crash = document.querySelector('.crash-screen p') as { textContent: string } | null;
+  if (crash) throw new Error(crash.textContent);
+}
+
+/** Has to run before anything reads the data folder. Null in every other start. */
+export function beginTrialStart(
+  app: Application,
+  fail: (error: unknown) => void,
+  argv: readonly string[] = process.argv,
+): TrialStart | null {
+  if (!argv.includes(TRIAL_ARGUMENT)) return null;
+  const dataFolder = app.getPath('userData');
+  const folder = join(dataFolder, 'update', 'trial');
+  function clear() {
+    try {
+      removeSync(folder);
+    } catch {
+      // A browser that was ended with its window unseen is still writing there. The next download clears it away.
+    }
+  }
+  clear();
+  app.setPath('userData', folder);
+  for (const name of STORED)
+    try {
+      cpSync(join(dataFolder, name), join(folder, name), { recursive: true });
+    } catch {
+      // There is none yet. Where it can't be read, the real start does without it as well.
+    }
+  process.once('exit', clear);
+  setTimeout(() => fail(new Error('It takes too long.')), PATIENCE_MS).unref();
+  return {
+    follow(window) {
+      window.page.once('did-finish-load', () =>
+        window.page.run(findContent).then(app.quit, (error) => {
+          const browser = window.getBrowserVersion();
+          fail(
+            new Error(
+              `In ${browser}, its window says "${readErrorMessage(error)}". A newer browser may help.`,
+            ),
+          );
+        }),
+      );
+    },
+  };
+}
