@@ -11,9 +11,13 @@ import { ensurePackages, ROOT } from './prepare.mjs';
 /** How many releases one page of a catalog describes. */
 const PAGE_RELEASES = 50;
 
+/** What the application knows of releases. Each takes its seconds, and is loaded once. */
+const loaded = new Map();
 async function load(module) {
   const { runnerImport } = await import('vite');
-  return (await runnerImport(join(ROOT, 'desktop/update', module), { logLevel: 'error' })).module;
+  if (!loaded.has(module))
+    loaded.set(module, runnerImport(join(ROOT, 'desktop/update', module), { logLevel: 'error' }));
+  return (await loaded.get(module)).module;
 }
 
 const readJson = (file) => JSON.parse(readFileSync(file, 'utf8'));
