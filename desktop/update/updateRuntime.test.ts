@@ -23,9 +23,11 @@ function open(options: Partial<UpdateRuntimeOptions> = {}) {
   function createTransport({ target, isCurrent, onProgress }: Partial<UpdateTransportOptions>) {
     let arrive = (_: StagedUpdateHandle) => {};
     const arrival = new Promise<StagedUpdateHandle>((resolve) => (arrive = resolve));
-    const handle = { validateSync: () => true } as StagedUpdateHandle;
+    const findObstacle = vi.fn<StagedUpdateHandle['findObstacle']>(async () => null);
+    const handle = { validateSync: () => true, findObstacle } as Partial<StagedUpdateHandle>;
     let isStaged = false;
     const transport = {
+      findObstacle,
       onProgress: onProgress!,
       cancel: vi.fn(),
       dispose: vi.fn(async () => {}),
@@ -34,7 +36,7 @@ function open(options: Partial<UpdateRuntimeOptions> = {}) {
       captureReady: () => (isStaged && isCurrent!() ? handle : null),
       async finish() {
         isStaged = true;
-        arrive(handle);
+        arrive(handle as StagedUpdateHandle);
         await settle();
       },
     };
@@ -191,6 +193,29 @@ describe('updates', () => {
     expect(updates.phase()).toBe('downloading');
     await updates.transports[1]!.finish();
     expect(updates.phase()).toBe('ready-to-install');
+  });
+
+  test('say what keeps a new version from starting, and leave a show the whole machine', async () => {
+    await updates.start();
+    await settle();
+    await updates.transports[0]!.finish();
+    const { findObstacle } = updates.transports[0]!;
+    await updates.requireStart();
+    findObstacle.mockResolvedValueOnce('It needs more.');
+    await expect(updates.requireStart()).rejects.toThrow('update-ready-invalid');
+    expect(updates.getStatus().installObstacle).toBe('It needs more.');
+
+    let isWanted = true;
+    findObstacle.mockImplementationOnce(async (signal) => {
+      await new Promise((resolve) => signal.addEventListener('abort', resolve));
+      isWanted = false;
+      throw signal.reason;
+    });
+    const trial = expect(updates.requireStart()).rejects.toThrow('aborted');
+    expect(isWanted).toBe(true);
+    await updates.goLive(true);
+    await trial;
+    expect(updates.getStatus().installObstacle).toBeNull();
   });
 
   test('that people cancel come back only when people ask', async () => {
