@@ -12,9 +12,6 @@ export const TRIAL_ARGUMENT = '--tessel-trial';
 /** What the main window's page begins with. */
 const STORED = ['page-storage.json', 'tessel-legal', 'tessel-changelog'];
 
-/** Browsers that hang are started anew before that. */
-const PATIENCE_MS = 150_000;
-
 /**
  * A start that only shows whether it comes to its first window, and then ends. The version that people have still runs
  * beside it, so it works on a copy of what they have stored.
@@ -40,12 +37,8 @@ async function findContent() {
 }
 
 /** Has to run before anything reads the data folder. Null in every other start. */
-export function beginTrialStart(
-  app: Application,
-  fail: (error: unknown) => void,
-  argv: readonly string[] = process.argv,
-): TrialStart | null {
-  if (!argv.includes(TRIAL_ARGUMENT)) return null;
+export function beginTrialStart(app: Application, fail: (error: unknown) => void): TrialStart | null {
+  if (!process.argv.includes(TRIAL_ARGUMENT)) return null;
   const dataFolder = app.getPath('userData');
   const folder = join(dataFolder, 'update', 'trial');
   function clear() {
@@ -64,17 +57,12 @@ export function beginTrialStart(
       // There is none yet. Where it can't be read, the real start does without it as well.
     }
   process.once('exit', clear);
-  setTimeout(() => fail(new Error('It takes too long.')), PATIENCE_MS).unref();
   return {
     follow(window) {
       window.page.once('did-finish-load', () =>
         window.page.run(findContent).then(app.quit, (error) => {
-          const browser = window.getBrowserVersion();
-          fail(
-            new Error(
-              `In ${browser}, its window says "${readErrorMessage(error)}". A newer browser may help.`,
-            ),
-          );
+          const words = `In ${window.getBrowserVersion()}, its window says "${readErrorMessage(error)}".`;
+          fail(new Error(`${words} A newer browser may help.`));
         }),
       );
     },

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
-import { explainPath } from '#shell';
+import { endWithThisProcess, explainPath } from '#shell';
 import { createFailure } from '../codedFailure';
 import { TRIAL_ARGUMENT } from '../trialStart';
 import { hashDescriptor } from './hashDescriptor';
@@ -24,8 +24,8 @@ interface NextProgram {
   remove(): Promise<void>;
 }
 
-/** A trial ends by itself before that, unless its code or its disk hangs. */
-const TRIAL_DEADLINE_MS = 180_000;
+/** A browser that hangs is started anew before that. */
+const TRIAL_DEADLINE_MS = 150_000;
 
 /** What a start that has failed says last: a sentence, or the error of code that didn't come to one. */
 function readLastWord(stderr: string): string {
@@ -69,12 +69,15 @@ export function createNextProgram(programPath: string): NextProgram {
       }
       try {
         const limits = { signal, timeout: TRIAL_DEADLINE_MS, killSignal: 'SIGKILL' } as const;
-        await promisify(execFile)(path, [TRIAL_ARGUMENT], limits);
+        const trial = promisify(execFile)(path, [TRIAL_ARGUMENT], limits);
+        endWithThisProcess(trial.child);
+        await trial;
         return null;
       } catch (error) {
         await remove();
         signal.throwIfAborted();
-        return readLastWord(String(Object(error).stderr));
+        const { killed: isLate, stderr } = error as { killed: boolean; stderr: string };
+        return isLate ? 'It takes too long to start.' : readLastWord(String(stderr));
       }
     },
     async takePlace(program) {
