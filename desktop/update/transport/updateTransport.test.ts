@@ -16,7 +16,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createRelease } from '../release/signedCatalog.fixture';
 import { createAppImageUpdater } from './appImageUpdater';
-import type { InstallerUpdater } from './installerUpdater';
+import type { InstallerUpdater, UpdaterOptions } from './installerUpdater';
 import type { LocalServer, MacInstallerUpdater } from './macUpdaterGuard';
 import { createDesktopUpdateTransport, type UpdateTransportOptions } from './updateTransport';
 
@@ -171,6 +171,16 @@ describe('an installer on its way', () => {
     expect(program()).toBe(OLD_PROGRAM);
     expect(existsSync(`${programPath}.new`)).toBe(false);
     expect(shell.quit).not.toHaveBeenCalled();
+  });
+
+  test('for which there is no room says so', async () => {
+    const appimage = (given: UpdaterOptions): InstallerUpdater => ({
+      ...createAppImageUpdater(given, { programPath }),
+      download: () => Promise.reject(Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })),
+    });
+    const transport = open({ updaterConstructors: { appimage } });
+    await transport.check();
+    await failsWith(transport.download(), 'update-disk-full');
   });
 
   test('stops when nobody wants it any more, however far it has come', async () => {
