@@ -20,14 +20,28 @@ async function hasDevice(): Promise<boolean> {
   return devices.some(({ kind }) => kind === 'audiooutput');
 }
 
-/** Tries the system's device with a context of its own: one that is asleep is listed like any other. */
+/** A second without a sound, as a WAV file. */
+function makeSilentFile(): Blob {
+  const rate = 8000;
+  const [riff, wave, format, data] = [0x46464952, 0x45564157, 0x20746d66, 0x61746164];
+  const header = [riff, 36 + rate, wave, format, 16, 0x10001, rate, rate, 0x80001, data, rate];
+  return new Blob([Uint32Array.from(header), new Uint8Array(rate).fill(128)], { type: 'audio/wav' });
+}
+
+/**
+ * Tries the system's device with a player of its own: one that is asleep is listed like any other. A context would do
+ * it too, but as long as the browser's audio process hangs, each new one blocks the page, and its picture, for seconds.
+ */
 async function canPlay(): Promise<boolean> {
   if (!(await hasDevice())) return false;
-  const trial = new AudioContext();
+  const address = URL.createObjectURL(makeSilentFile());
+  const trial = new Audio(address);
+  trial.play().catch(() => {});
   const endsAtMs = performance.now() + STANDSTILL_MS;
   while (trial.currentTime < TRIAL_SECONDS && performance.now() < endsAtMs) await sleep(50);
   const hasPlayed = trial.currentTime >= TRIAL_SECONDS;
-  void trial.close().catch(() => {});
+  trial.src = '';
+  URL.revokeObjectURL(address);
   return hasPlayed;
 }
 
