@@ -131,8 +131,11 @@ test.each([
     async () => {
       const track = await readTrack();
       vi.spyOn(track, 'muted', 'get').mockReturnValue(true);
-      track.dispatchEvent(new Event('mute'));
     },
+  ],
+  [
+    'track-muted-timeout',
+    async () => Object.defineProperty(await readTrack(), 'stats', { value: { totalFrames: 480 } }),
   ],
   ['audio-context-interrupted', () => check.device.contexts.at(-1)!.suspend()],
 ])('an interruption ends the capture with its reason: %s', async (reason, interrupt) => {

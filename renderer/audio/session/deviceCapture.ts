@@ -31,11 +31,14 @@ import { readTimingClock } from './timingClock';
 const INTERRUPTION_GRACE_MS = 1500;
 /** A driver may hang. */
 const OPENING_PATIENCE_MS = 15_000;
-const LOSS_WATCH_MS = 1000;
+const LOOK_MS = 500;
 /** Before a Mac lets a browser listen for the first time, it asks people, who may have to be fetched. */
 const QUESTION_PATIENCE_MS = 120_000;
 
 type LiveInputInterruption = 'track-ended' | 'track-muted-timeout' | 'audio-context-interrupted';
+
+/** The platform's types don't know yet that it counts what it has heard; nor does each browser. */
+type CountedTrack = MediaStreamTrack & { readonly stats?: { readonly totalFrames: number } };
 
 /** The stream of one device, as long as it runs into the analysis. */
 interface Capture {
@@ -85,7 +88,6 @@ export function createDeviceCapture({
   let analysisSettings = normalizeLiveInputAnalysisSettings();
   let calibrationVersion = 0;
   let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
-  let muteTimer: ReturnType<typeof setTimeout> | undefined;
   let contextTimer: ReturnType<typeof setTimeout> | undefined;
   /** Nobody asks any more whether this page may listen. */
   let isAllowed = false;
@@ -96,7 +98,6 @@ export function createDeviceCapture({
     source.read().kind === 'live' && source.read().sessionId === sessionId;
 
   function clear({ stopTracks = true } = {}): void {
-    clearTimeout(muteTimer);
     clearTimeout(contextTimer);
     capture?.unwatch.abort();
     if (stopTracks) stopStream(capture?.stream);
@@ -122,22 +123,25 @@ export function createDeviceCapture({
     source.report('live-error', { reason });
   }
 
-  function watch(track: MediaStreamTrack, sessionId: number, signal: AbortSignal): void {
-    const listen = (type: 'ended' | 'mute' | 'unmute', react: () => void) =>
-      track.addEventListener(type, () => isLiveSession(sessionId) && react(), { signal });
-    listen('ended', () => interrupt('track-ended'));
-    listen('unmute', () => clearTimeout(muteTimer));
-    listen('mute', () => {
-      clearTimeout(muteTimer);
-      muteTimer = setTimeout(() => {
-        if (isLiveSession(sessionId) && readTrack(capture?.stream)?.muted) interrupt('track-muted-timeout');
-      }, INTERRUPTION_GRACE_MS);
-    });
-    // In place of one that is gone, a sound server on Linux lets the browser hear another device; the track ends only
-    // once somebody asks which there are.
-    const ask = () => navigator.mediaDevices.enumerateDevices().catch(() => {});
-    const asking = setInterval(ask, LOSS_WATCH_MS);
-    signal.addEventListener('abort', () => clearInterval(asking));
+  /** Not every loss is told: a track may be muted for good, and a driver or the browser's audio process may hang. */
+  function watch(track: CountedTrack, sessionId: number, signal: AbortSignal): void {
+    const lose = (reason: LiveInputInterruption) => isLiveSession(sessionId) && interrupt(reason);
+    track.addEventListener('ended', () => lose('track-ended'), { signal });
+    const isLinux = detectClientPlatform(navigator) === 'linux';
+    let frames: number | undefined;
+    let silentSinceMs: number | null = null;
+    const looking = setInterval(() => {
+      // In place of one that is gone, a sound server on Linux lets the browser hear another device; the track ends only
+      // once somebody asks which there are.
+      if (isLinux) navigator.mediaDevices.enumerateDevices().catch(() => {});
+      const heardFrames = track.stats?.totalFrames;
+      const isSilent = track.muted || (heardFrames !== undefined && heardFrames === frames);
+      frames = heardFrames;
+      if (!isSilent) silentSinceMs = null;
+      else if (performance.now() - (silentSinceMs ??= performance.now()) >= INTERRUPTION_GRACE_MS)
+        lose('track-muted-timeout');
+    }, LOOK_MS);
+    signal.addEventListener('abort', () => clearInterval(looking));
   }
 
   /** False when the session has moved on while the device was being opened. */
