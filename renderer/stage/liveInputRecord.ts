@@ -92,9 +92,14 @@ export function createLiveInputRecord() {
     settleStop(appliedRequestId: number) {
       if (state.phase === 'stopping' && appliedRequestId >= (state.requestId ?? 0)) settle();
     },
+    /**
+     * An input that was heard and doesn't answer any more hangs with this page's browser, whose place another one takes:
+     * the show is still live.
+     */
     fail(errorCode: LiveInputErrorCode = 'start-failed') {
+      const isHanging = state.phase === 'live' && errorCode === 'device-unresponsive';
       pending = null;
-      state = { ...state, phase: 'error', settled: true, errorCode };
+      state = { ...state, phase: isHanging ? 'live' : 'error', settled: true, errorCode };
     },
     changeSelections(change: Partial<Selections>) {
       state = { ...state, ...change };
@@ -113,7 +118,7 @@ export function createLiveInputRecord() {
       return normalizeLiveInputRuntimeStatus({
         ...status,
         ...device,
-        ...(state.phase === 'error' && { errorCode: state.errorCode }),
+        ...(state.errorCode && { errorCode: state.errorCode }),
         requestedAnalysisClass: selection.analysisClass,
         acousticIntent: selection.acousticIntent,
       });

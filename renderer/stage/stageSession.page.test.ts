@@ -124,18 +124,16 @@ test('a microphone that is lost in the middle of the show is opened again; one t
   const media = getUserMedia();
   const requestId = start();
   await until(isLive);
-  const lose = async () => {
-    const [track] = (await media.mock.results.at(-1)!.value).getAudioTracks();
-    track.dispatchEvent(new Event('ended'));
-    await until(() => show.status()?.liveInputRuntimeStatus.waiting);
-  };
-  await lose();
+  const [track] = (await media.mock.results.at(-1)!.value).getAudioTracks();
+  track.dispatchEvent(new Event('ended'));
+  await until(() => media.mock.calls.length === 2 && audioSession.getStatus().isLiveInputActive);
   await until(() => !show.status()?.liveInputRuntimeStatus.waiting);
   expect(show.status()).toMatchObject({ phase: 'live', liveInputActive: true, error: null });
-  expect(audioSession.getStatus().isLiveInputActive).toBe(true);
 
-  await lose();
+  const [second] = (await media.mock.results.at(-1)!.value).getAudioTracks();
   media.mockRejectedValue(new Error('No such device'));
+  second.dispatchEvent(new Event('ended'));
+  await until(() => show.status()?.liveInputRuntimeStatus.waiting);
   await until(() => show.status()?.phase === 'error');
   expect(show.status()).toMatchObject({
     liveInputActive: false,

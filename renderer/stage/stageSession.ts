@@ -51,8 +51,7 @@ import {
   type StageRenderReason,
 } from './renderRequestQueue';
 import { createRequestLedger } from './requestLedger';
-import { createReturningDevice } from './returningDevice';
-import { createStageCommands, describeSource } from './stageCommands';
+import { createStageCommands } from './stageCommands';
 import { createStageLine } from './stageLine';
 import { createStructureExportProducer } from './stageStructureExportProducer';
 import { createStageTelemetry } from './stageTelemetry';
@@ -198,7 +197,10 @@ export function createStageSession({
         recoveryEpoch,
         transportReady: session.sinkSessionId !== null,
         cameraActive: view.read().cameraActive,
-        canonicalLive: { ...live.read(), uiRuntimeStatus: live.describeRuntime(runtimeStatus) },
+        canonicalLive: {
+          ...live.read(),
+          uiRuntimeStatus: live.describeRuntime({ ...runtimeStatus, waiting: isInputAwaited() }),
+        },
         appliedRequestIds,
         error: requests.readError() ?? { domain: 'bootstrap', message: renderFailure },
       });
@@ -295,14 +297,7 @@ export function createStageSession({
     postStatus();
   }
 
-  const device = createReturningDevice({
-    async open() {
-      const started = await controller.startLiveInput(describeSource(live.read().requestedSelection));
-      return started?.status.isLiveInputActive === true;
-    },
-    onChange: () => setRuntimeStatus(runtimeStatus),
-  });
-  const isInputAwaited = () => audioSession.getStatus().liveInputWaiting || device.isAwaited();
+  const isInputAwaited = () => audioSession.getStatus().liveInputWaiting || commands.isReopening();
 
   function setRuntimeStatus(status: LiveInputRuntimeStatus) {
     runtimeStatus = { ...status, waiting: isInputAwaited() };
@@ -311,21 +306,15 @@ export function createStageSession({
   }
 
   /** An input that ends by itself, unplugged or taken away, and stays away, must not pass for live. */
-  async function followSource() {
+  function followSource() {
     const { sourceSession } = audioSession.getStatus();
     if (isInputAwaited() !== runtimeStatus.waiting) setRuntimeStatus(runtimeStatus);
     const hasFailed = sourceSession.phase === 'error' && sourcePhase !== 'error';
     sourcePhase = sourceSession.phase;
-    if (!hasFailed || commands.isOpeningSource() || !live.isWanted() || device.isAwaited()) return;
-    const { requestId, requestedSelection } = live.read();
-    const isWanted = () =>
-      live.isWanted() &&
-      live.read().requestId === requestId &&
-      !commands.isOpeningSource() &&
-      // Another device may have taken its place.
-      !audioSession.getStatus().isLiveInputActive;
-    if (!('type' in requestedSelection) && (await device.awaitReturn(isWanted))) return;
+    if (!hasFailed || commands.isOpeningSource() || !live.isWanted()) return;
     const message = sourceSession.terminalReason ?? 'Audio capture stopped';
+    const { requestId, requestedSelection } = live.read();
+    if (!('type' in requestedSelection)) return commands.reopen(message);
     live.fail(classifyLiveInputError({ message }, 'processing-failed'));
     setError('liveInputToggle', message, requestId);
     requestRender('native-capture-fault');

@@ -420,6 +420,10 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
         nativeOutputError = mismatch;
         native.pushNativeOutputTrace('stage-renderer-route-mismatch', { reportedRenderer });
       }
+      // Its browser's audio process hangs, and only ends with the browser.
+      const { phase, uiRuntimeStatus } = report.authoritativeStatus?.canonicalLive ?? {};
+      if (phase === 'live' && uiRuntimeStatus?.errorCode === 'device-unresponsive')
+        void native.replaceLostStage("The stage's input doesn't answer.");
       syncProgramDelivery();
       lifecycle.settleSourceLiveTransition(report.authoritativeStatus);
       display.setSourceBootstrapped(report.sourceBootstrapped);
