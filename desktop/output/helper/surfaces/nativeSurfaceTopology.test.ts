@@ -67,7 +67,7 @@ test('ten quick changes of everything leave one window with one session', async 
   expect(rig.sink.phase).toBe('publishing');
 });
 
-test('a stage that has died is replaced; one that dies before it shows anything stays away, and says why', async () => {
+test('a stage that has died is replaced; when four in a row have shown nothing, none comes any more, and it says why', async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
   // The main process has to agree first.
   rig.runUnsafeOutputWork = async (work) => {
@@ -84,10 +84,22 @@ test('a stage that has died is replaced; one that dies before it shows anything 
     expect(living()).toEqual([rig.getWindow()]);
     expect([rig.errors.at(-1), rig.getSession()]).toEqual([null, session]);
   }
-  error.mockClear();
+  // The next one ends while it still loads.
+  const { load } = rig;
+  let breakOff = (_error: Error) => {};
+  rig.load = () => new Promise((_, reject) => (breakOff = reject));
   rig.getWindow()!.die();
-  const reason = 'Authoritative render host renderer process exited. {"reason":"killed","exitCode":9}';
   await settle();
+  rig.load = load;
+  for (let count = 0; count < 2; count++) {
+    expect(living()).toEqual([rig.windows.at(-1)]);
+    error.mockClear();
+    rig.windows.at(-1)!.die();
+    breakOff(new Error('The page is gone.'));
+    await settle();
+    await settle();
+  }
+  const reason = 'Authoritative render host renderer process exited. {"reason":"killed","exitCode":9}';
   expect(rig.errors.at(-1)).toBe(reason);
   expect(await configure({ resolutionPreset: '1080p' })).toBe(reason);
   expect(living()).toEqual([]);
@@ -99,7 +111,7 @@ test('a stage that has died is replaced; one that dies before it shows anything 
 
   // Within a show, its output is switched off and on again. Somebody may also have ended the browser in good order.
   for (const end of ['die', 'destroy'] as const) {
-    for (let count = 0; count < 2; count++) {
+    for (let count = 0; count < 4; count++) {
       rig.getWindow()![end]();
       await settle();
       await settle();

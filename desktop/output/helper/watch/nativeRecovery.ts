@@ -19,6 +19,8 @@ import {
 } from './watchdogs';
 
 const STARTUP_REPAINT_RETRY_INTERVAL_MS = 250;
+/** So many stages in a row may be lost before one of them has shown anything. */
+const MOST_LOST_STAGES = 3;
 
 /** How long each thing may take. The first two grow with the size of the output, so they are asked for each time. */
 export interface NativeOutputPatience {
@@ -106,7 +108,8 @@ export function createNativeRecoveryRuntime({
   };
   const timers = new Map<WatchdogName | 'startup-repaint', ReturnType<typeof setTimeout>>();
   /** Whose first remedy is spent, until a program image shows that it helped. */
-  const tried = new Set<WatchdogName | 'stage-lost'>();
+  const tried = new Set<WatchdogName>();
+  let lostStages = 0;
   let recoveryCount = 0;
   /** The number of the recovery that runs; null when none does. */
   let activeRecovery: number | null = null;
@@ -228,6 +231,14 @@ export function createNativeRecoveryRuntime({
     }
   }
 
+  /** The stage is gone, maybe before it has shown anything: it is replaced as a frozen one is. False once that is vain. */
+  async function replaceLostStage(reason: string): Promise<boolean> {
+    if (lostStages === MOST_LOST_STAGES) return false;
+    lostStages += 1;
+    abandonActiveRecovery();
+    return requestFullNativeSurfaceRecovery({ reason, classification: 'stage-lost' });
+  }
+
   async function rebuildSurface(reason: string, classification: NativeStallClassification | null) {
     clearNativeOutputWatchdogs();
     const recoveryGeneration = (recoveryCount += 1);
@@ -250,6 +261,7 @@ export function createNativeRecoveryRuntime({
       // A new configuration builds the surface in its own way.
       if (isSupersededOutputConfigError(error)) return true;
       debugLog('native output surface recovery failed', { ...details, error: readErrorMessage(error) });
+      if (lostStages < MOST_LOST_STAGES) return replaceLostStage(readErrorMessage(error));
       markSinkUnhealthy(`Native output surface recovery failed: ${readErrorMessage(error)}`);
       return false;
     } finally {
@@ -303,17 +315,13 @@ export function createNativeRecoveryRuntime({
 
   function resetRecoveryAttempts() {
     tried.clear();
+    lostStages = 0;
     sink.steadyStateRecoveryStage = 'none';
   }
 
   return {
     requestFullNativeSurfaceRecovery,
-    /** The stage's page has died: it is replaced as a frozen one is. False when that can't help any more. */
-    async replaceLostStage(reason: string): Promise<boolean> {
-      if (tried.has('stage-lost')) return false;
-      tried.add('stage-lost');
-      return requestFullNativeSurfaceRecovery({ reason, classification: 'stage-lost' });
-    },
+    replaceLostStage,
     abandonActiveRecovery,
     resetRecoveryAttempts,
     rearmNativeOutputWatchdogs,
