@@ -1,6 +1,6 @@
 // The whole program of the page that fills a screen: it shows the program's pictures, and black whenever there are
 // none. The page itself has no script, and none of this is within its reach.
-import { DISPLAY_OUTPUT_CHANNELS, LAST_PICTURE_MS, SCREEN_PAGE } from '#shared';
+import { DISPLAY_OUTPUT_CHANNELS, SCREEN_PAGE } from '#shared';
 import { page } from '#shell/page';
 import { connectContract } from './connectContract';
 import { createProgramMonitorConsumer } from './monitor/programMonitorConsumer';
@@ -12,7 +12,7 @@ const RETRY_DELAY_MS = 1000;
 const ROUNDING_PX = 16;
 const monitor = createProgramMonitorConsumer({ page, channels: DISPLAY_OUTPUT_CHANNELS });
 
-const { tookFocus } = connectContract(page, SCREEN_PAGE);
+const { tookFocus, subscribeDark } = connectContract(page, SCREEN_PAGE);
 
 const readSize = () => ({
   width: Math.round(innerWidth * devicePixelRatio),
@@ -35,20 +35,14 @@ function fitPicture(canvas: HTMLCanvasElement) {
 addEventListener('DOMContentLoaded', () => {
   const canvas = document.getElementById(CANVAS) as HTMLCanvasElement;
   let retry: ReturnType<typeof setTimeout> | undefined;
-  let darkening: ReturnType<typeof setTimeout> | undefined;
   const unsubscribe = monitor.subscribe(({ phase, error }) => {
     fitPicture(canvas);
-    if (phase === 'presenting' || phase === 'stale') {
-      canvas.style.visibility = 'visible';
-      clearTimeout(darkening);
-      darkening = undefined;
-    } else
-      darkening ??= setTimeout(() => {
-        canvas.style.visibility = 'hidden';
-      }, LAST_PICTURE_MS);
     clearTimeout(retry);
     // Nobody is here to be asked: a GPU that was lost, or a picture that couldn't be drawn, is tried anew without end.
     if (phase === 'unavailable' && error) retry = setTimeout(monitor.retry, RETRY_DELAY_MS);
+  });
+  subscribeDark((isDark) => {
+    canvas.style.visibility = isDark ? 'hidden' : 'visible';
   });
   sendViewport();
   monitor.attach(CANVAS);
@@ -62,7 +56,6 @@ addEventListener('DOMContentLoaded', () => {
   const leave = () => {
     unsubscribe();
     clearTimeout(retry);
-    clearTimeout(darkening);
     monitor.detach(CANVAS);
   };
   addEventListener('pagehide', leave, { once: true });

@@ -49,12 +49,15 @@ export const PROGRAM_MONITOR_CHANNELS = channelsOf('program-monitor');
 /** The page that fills a screen, and its host in the output helper. */
 export const DISPLAY_OUTPUT_CHANNELS = channelsOf('display-output');
 
-/** What only the page that fills a screen says. */
+/** What only the page that fills a screen says and hears. */
 interface ScreenPageOperations {
   /** Keys that people press now go to the audience's screen. */
   tookFocus(): void;
+  /** Its last picture is too old to be seen, or isn't any more. */
+  subscribeDark(listener: (isDark: boolean) => void): () => void;
 }
 
 export const SCREEN_PAGE: PageContract<ScreenPageOperations> = {
   tookFocus: { tells: 'display-output:took-focus' },
+  subscribeDark: { hears: 'display-output:dark' },
 };

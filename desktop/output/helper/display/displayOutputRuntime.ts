@@ -82,8 +82,6 @@ interface DisplaySession {
   error: string | null;
 }
 
-/** A crowded processor that draws by itself takes its time for a picture, and yet the program runs. */
-const STANDSTILL_MS = 3000;
 const MOST_REPLACEMENTS = 3;
 
 /** All but its place on the desktop. */
@@ -273,10 +271,10 @@ export function createDisplayOutputRuntime<Token extends DisplayDeliveryToken>(
 
   // -------------------------------------------------------------------------------------------------------- its status
 
-  function resolvePhase(target: DisplayTarget | null, { phase, error, lastPresentedAt }: MonitorState) {
+  function resolvePhase(target: DisplayTarget | null, { phase, error }: MonitorState) {
     if (!config.enabled || disposed) return 'disabled';
     if (!target) return 'awaiting-display';
-    const isMoving = lastPresentedAt !== null && performance.now() - lastPresentedAt < STANDSTILL_MS;
+    const isMoving = session.window?.isMoving() === true;
     if (session.phase === 'failed' || (phase === 'unavailable' && (error || !isMoving))) return 'unavailable';
     if (!sourceBootstrapped) return 'awaiting-bootstrap';
     return session.phase === 'ready' && (phase === 'presenting' || isMoving)

@@ -1,6 +1,7 @@
 import { readErrorMessage } from '#engine';
-import { type DisplayRectangle, LAST_PICTURE_MS } from '#shared';
+import { type DisplayRectangle, LAST_PICTURE_MS, SCREEN_PAGE } from '#shared';
 import type { AppWindow } from '#shell';
+import { pushTo } from '../../../rules/serveContract';
 import type { MonitorWindow } from '../../monitor/windowVisibility';
 
 /** A window that shows the program to the hall. Nobody there can mend it, so it says itself when it doesn't any more. */
@@ -13,6 +14,8 @@ export interface HallWindow {
   notePicture(): void;
   /** It has shown one. */
   noteShown(): void;
+  /** The hall sees one picture after the other. */
+  isMoving(): boolean;
   /** Why pictures don't reach it: the reason for its end if none ever does. */
   noteTrouble(error: string): void;
   /** Its screen lies elsewhere now. */
@@ -32,6 +35,8 @@ interface HallWindowOptions {
 }
 
 const LOOK_MS = 500;
+/** A crowded processor that draws by itself takes its time for a picture, and yet the program runs. */
+const STANDSTILL_MS = 3000;
 /** For so many looks a window may be on its way, along with its screen. */
 const STRAY_LOOKS = 3;
 /**
@@ -53,7 +58,8 @@ export function createHallWindow({
 }: HallWindowOptions): HallWindow {
   let place = screen;
   let isReady = false;
-  let hasShown = false;
+  let shownAtMs: number | null = null;
+  let isDark = true;
   let isOver = false;
   let hasPicture = false;
   let darkLooks = 0;
@@ -82,12 +88,21 @@ export function createHallWindow({
     if (!(await window.followScreen(place))) lose('Display window does not stay on its screen.');
   }
 
+  const isShownWithin = (ms: number) => shownAtMs !== null && performance.now() - shownAtMs < ms;
+  /** Its page hides the last picture when it is told to. */
+  function followLight() {
+    if (isDark !== isShownWithin(LAST_PICTURE_MS)) return;
+    isDark = !isDark;
+    pushTo(window.page, SCREEN_PAGE, 'subscribeDark', isDark);
+  }
+
   let isLooking = false;
   async function look() {
     if (hasPicture) darkLooks += 1;
     hasPicture = false;
-    if (darkLooks >= (hasShown ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
+    if (darkLooks >= (shownAtMs ? MOST_DARK_LOOKS : MOST_LOOKS_AT_START))
       return lose(trouble ?? 'Display shows no picture.');
+    followLight();
     onLook();
     if (isLooking) return;
     isLooking = true;
@@ -121,10 +136,12 @@ export function createHallWindow({
     },
     notePicture: () => (hasPicture = true),
     noteShown() {
-      hasShown = true;
+      shownAtMs = performance.now();
+      followLight();
       darkLooks = 0;
       trouble = null;
     },
+    isMoving: () => isShownWithin(STANDSTILL_MS),
     noteTrouble: (error) => (trouble = error),
     follow: (next) => (place = next),
     close() {
