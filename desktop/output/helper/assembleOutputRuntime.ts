@@ -423,7 +423,10 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       // Its browser's audio process hangs, and only ends with the browser.
       const { phase, uiRuntimeStatus } = report.authoritativeStatus?.canonicalLive ?? {};
       if (phase === 'live' && uiRuntimeStatus?.errorCode === 'device-unresponsive')
-        void native.replaceLostStage("The stage's input doesn't answer.");
+        void native.requestFullNativeSurfaceRecovery({
+          reason: "The stage's input doesn't answer.",
+          classification: 'stage-lost',
+        });
       syncProgramDelivery();
       lifecycle.settleSourceLiveTransition(report.authoritativeStatus);
       display.setSourceBootstrapped(report.sourceBootstrapped);

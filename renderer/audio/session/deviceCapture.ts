@@ -29,6 +29,8 @@ import { readTimingClock } from './timingClock';
 
 /** A muted track or a suspended context may recover within this time. */
 const INTERRUPTION_GRACE_MS = 1500;
+/** A crowded machine brings no sound for a while, and neither does a headset on its way out of reach and back. */
+const STANDSTILL_MS = 3000;
 /** A driver may hang. */
 const OPENING_PATIENCE_MS = 15_000;
 const LOOK_MS = 500;
@@ -134,12 +136,13 @@ export function createDeviceCapture({
       // In place of one that is gone, a sound server on Linux lets the browser hear another device; the track ends only
       // once somebody asks which there are.
       if (isLinux) navigator.mediaDevices.enumerateDevices().catch(() => {});
-      const heardFrames = track.stats?.totalFrames;
+      // Some take their time for the first ones.
+      const heardFrames = track.stats?.totalFrames || undefined;
       const isSilent = track.muted || (heardFrames !== undefined && heardFrames === frames);
       frames = heardFrames;
-      if (!isSilent) silentSinceMs = null;
-      else if (performance.now() - (silentSinceMs ??= performance.now()) >= INTERRUPTION_GRACE_MS)
-        lose('track-muted-timeout');
+      silentSinceMs = isSilent ? (silentSinceMs ?? performance.now()) : null;
+      const graceMs = track.muted ? INTERRUPTION_GRACE_MS : STANDSTILL_MS;
+      if (silentSinceMs !== null && performance.now() - silentSinceMs >= graceMs) lose('track-muted-timeout');
     }, LOOK_MS);
     signal.addEventListener('abort', () => clearInterval(looking));
   }
