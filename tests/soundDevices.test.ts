@@ -83,6 +83,11 @@ test('a show hears the chosen one of two equal inputs, whatever becomes of the d
     await pass(2000);
     sound.plugInput('second', 'Interface', 600);
     await watch.seeTones(600);
+    // A loose plug: in the list, nothing has changed.
+    sound.unplug('second');
+    sound.plugInput('second', 'Interface', 600);
+    await pass(3000);
+    await watch.seeTones(600);
     sound.unplug('out');
     await pass(3000);
     await watch.seeTones(600);

@@ -17,12 +17,12 @@ interface AskedPage {
 }
 
 /** Where the programs of this desktop play; null for a server elsewhere. */
-function findSoundServer({ PULSE_SERVER, XDG_RUNTIME_DIR }: NodeJS.ProcessEnv): string | null {
+export function findSoundServer({ PULSE_SERVER, XDG_RUNTIME_DIR }: NodeJS.ProcessEnv): string | null {
   if (PULSE_SERVER) return /^(?:unix:)?(\/.*)$/.exec(PULSE_SERVER)?.[1] ?? null;
   return XDG_RUNTIME_DIR ? `${XDG_RUNTIME_DIR}/pulse/native` : null;
 }
 
-async function openLine(path: string): Promise<Socket | null> {
+export async function openLine(path: string): Promise<Socket | null> {
   const line = connect(path);
   try {
     await once(line, 'connect');

@@ -1,0 +1,84 @@
+import { execFile, spawn } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { findSoundServer, openLine } from './soundServer';
+
+/** An input that was away for longer has been missed by its pages, too, which then say so. */
+const BLINK_MS = 2000;
+/** A server that was stopped takes its time until it is there again. */
+const RETURN_MS = 5000;
+/** The news end with this process, which alone holds the line that their shell reads. */
+const FOLLOW = 'pactl subscribe & exec >&-; read _; kill $!';
+const run = promisify(execFile);
+
+interface Input {
+  readonly index: number;
+  readonly name: string;
+}
+/** What a program hears. */
+interface HeardStream {
+  readonly index: number;
+  readonly source: number;
+  readonly properties: Readonly<Record<string, string>>;
+}
+
+const list = async (kind: string) =>
+  JSON.parse((await run('pactl', ['-f', 'json', 'list', kind], { maxBuffer: 2 ** 26 })).stdout);
+
+/** Of this process's own browsers, or of its helper's. */
+async function isOurs(pid: number): Promise<boolean> {
+  if (!(pid > 1) || pid === process.pid) return pid === process.pid;
+  const parent = /.*\) \S+ (\d+)/s.exec(await readFile(`/proc/${pid}/stat`, 'utf8'))?.[1];
+  return isOurs(Number(parent));
+}
+
+/**
+ * As soon as an input is gone, a sound server on Linux lets programs hear another one, without a word, and leaves it at
+ * that when only a plug was loose. The browser's audio process then begins anew: its pages hear that their input is gone,
+ * and open the right one.
+ */
+export async function keepInputs(): Promise<void> {
+  /** By the stream that hears it, and since when it has been gone. */
+  const own = new Map<number, Input & { readonly goneAtMs?: number }>();
+  async function look() {
+    const streams: HeardStream[] = await list('source-outputs');
+    const inputs: Input[] = await list('sources');
+    const nowMs = performance.now();
+    for (const { index, source, properties } of streams) {
+      const input = own.get(index);
+      const goneAtMs = input?.goneAtMs ?? nowMs;
+      const isGone = input && !inputs.some((one) => one.index === input.index);
+      if (!isGone || nowMs - goneAtMs > BLINK_MS) {
+        // People may also have chosen another one in the system's own settings.
+        const heard = inputs.find((one) => one.index === source);
+        if (heard) own.set(index, heard);
+      } else if (inputs.some(({ name }) => name === input.name)) {
+        own.delete(index);
+        const pid = Number(properties['application.process.id']);
+        if (await isOurs(pid)) process.kill(pid, 'SIGHUP');
+      } else own.set(index, { ...input, goneAtMs });
+    }
+  }
+
+  const path = findSoundServer(process.env);
+  if (path === null) return;
+  // Many systems have it. Without it, nobody can ask the server.
+  await run('pactl', ['--version']);
+  for (; ; await sleep(RETURN_MS)) {
+    // Asked while there is none, it would start one.
+    const line = await openLine(path);
+    if (!line) continue;
+    line.destroy();
+    own.clear();
+    const env = { ...process.env, LC_ALL: 'C' };
+    const news = spawn('sh', ['-c', FOLLOW], { stdio: ['pipe', 'pipe', 'ignore'], env }).on(
+      'error',
+      () => {},
+    );
+    // The server may be on its way out, or the process.
+    for await (const text of news.stdout.setEncoding('utf8'))
+      if (/source-output|'new' on source/.test(text)) await look().catch(() => {});
+    news.stdin.end();
+  }
+}
