@@ -23,6 +23,7 @@ const kill = (browser: string, kind: RegExp, signal: NodeJS.Signals = 'SIGKILL')
   );
   expect(found).not.toEqual([]);
   for (const { pid } of found) process.kill(pid, signal);
+  return found;
 };
 
 /** The chosen screen shows pictures of the program, one after the other. */
@@ -98,6 +99,10 @@ test('whatever of the hall dies or is hidden, its picture comes back without a c
     kill(browser, kind);
     await seeMovingPicture();
   }
+  const frozen = kill('offscreen-browser', /audio\.mojom/, 'SIGSTOP');
+  const isLeft = () => processesOf(tessel).some(({ pid }) => pid === frozen[0]!.pid);
+  await until('the sound that hangs is replaced', () => !isLeft(), PATIENCE_MS);
+  await seeMovingPicture();
   for (const bounds of [{ windowState: 'minimized' }, { left: 0, top: 0 }] as const) {
     await misplaceScreenWindow(bounds);
     await seeMovingPicture();
