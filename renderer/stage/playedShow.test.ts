@@ -293,6 +293,10 @@ test.each<[string, readonly (Act | number)[]]>([
       'live button',
     ],
   ],
+  [
+    'a press on "Retry" counts while another output is on its way',
+    [...READY, 'system', 'live button', 1500, 'helper dies', 320, 'live button'],
+  ],
   ['what this window hears moves to the stage', ['listen to it here', ...READY]],
 ])('%s', async (_, script) => {
   for (let seed = 1; seed <= 5; seed++) expect(await play(seed, script)).toEqual([]);

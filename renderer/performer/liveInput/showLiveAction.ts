@@ -1,5 +1,5 @@
 import type { AudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
-import { isStageEngaged, type ShowAudio } from './showLiveInput';
+import { isRetryOffered, isStageEngaged, type ShowAudio } from './showLiveInput';
 
 /**
  * The one live button of a show: it starts and stops the stage's input, or what this window still plays in its place.
@@ -52,7 +52,7 @@ export function createShowLiveAction({
     if (isOurs && stage.canStopLive) return stage.stopLiveInput?.();
     if (audio.isLiveInputActive && !(isOurs && isStageEngaged(stage))) return audio.handleSystemToggle();
     // "Retry" counts also while the output is still on its way back.
-    if (isStarting || !(stage.canStartLive || stage.livePhase === 'error')) return;
+    if (isStarting || !(stage.canStartLive || isRetryOffered(stage))) return;
     await Promise.all([start(stage), stage.outputPhase === 'failed' && restartOutput()]);
   };
 }

@@ -77,6 +77,10 @@ function resolveDisplayedRuntimeStatus(
   return { ...status, active: false, phase: hasError ? 'error' : phase };
 }
 
+/** The operator reads that the input has failed or was cut off, beside the offer to try again. */
+export const isRetryOffered = ({ livePhase, uiRuntimeStatus }: AuthoritativePerformerAudio): boolean =>
+  resolveDisplayedRuntimeStatus(livePhase, uiRuntimeStatus).phase === 'error';
+
 function buildAuthoritativeSourceSession({
   baseSourceSession,
   displayLiveInputActive,
