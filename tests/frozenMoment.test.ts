@@ -147,7 +147,7 @@ test('a moment can be frozen, drawn again, and is what a renderer without a GPU 
   }
   const shares = Object.fromEntries(Object.entries(sums).map(([name, [sum, error]]) => [name, error / sum]));
   expect(sums['light']![0] / (WIDTH * HEIGHT)).toBeGreaterThan(0.003);
-  expect(shares['light']).toBeLessThan(0.01);
+  expect(shares['light']).toBeLessThan(0.004);
   expect(shares['coverage']).toBeLessThan(0.05);
   // The halo and smoothed edges move some of it.
   expect(shares['display']).toBeLessThan(0.2);
