@@ -41,10 +41,12 @@ function openHands(seed: number) {
   const turns = [{ at: Date.now(), isLive: false }];
   /** Something has happened since the last press that may have ended the show, and may not. */
   let isUncertain = false;
-  /** What the last press was said to. */
-  let pressedStage: ReturnType<typeof show.readStage> = null;
+  /** What the last press or choice was said to: that must obey at once or fail. */
+  let heardBy: ReturnType<typeof show.readStage> = null;
   let chosenAt = 0;
   let lostAt = 0;
+  /** Over another line a press is said again, and a device that refuses is then tried again for a while. */
+  let lineLastsUntil = 0;
   let isOnAir = false;
   /** When a show that nobody had ended counted as off air, and could have been ended by accident. */
   let offAirAt: number | null = null;
@@ -66,12 +68,12 @@ function openHands(seed: number) {
     const failedAt = Date.now();
     const stage = show.readStage();
     // One that goes on with a show tries a device again for a while.
-    if (stage !== pressedStage && wanted.source !== 'system') return;
+    if (stage !== heardBy && wanted.source !== 'system') return;
     isUncertain = true;
     setTimeout(() => {
       const pressedAt = turns.at(-1)!.at;
       // One that was lost is tried again for a while.
-      const isFinal = pressedAt <= failedAt && lostAt < pressedAt;
+      const isFinal = pressedAt <= failedAt && Math.max(lostAt, lineLastsUntil) < pressedAt;
       if (isFinal && show.readStage() === stage) turn(false, failedAt);
     }, REPORT_MS);
   };
@@ -81,6 +83,7 @@ function openHands(seed: number) {
     // No hand is quicker.
     if (isLocked || Date.now() - chosenAt < 50) return;
     chosenAt = Date.now();
+    heardBy = show.readStage();
     wanted.source = source;
     // While a show starts, this starts it anew.
     if (source === 'system') turns.push({ at: Date.now(), isLive: wanted.isLive });
@@ -92,6 +95,11 @@ function openHands(seed: number) {
     if (wanted.source === 'system') isUncertain = true;
     misfortune();
   };
+  function breakSoon() {
+    const afterMs = random() * 200;
+    lineLastsUntil = Date.now() + afterMs;
+    return afterMs;
+  }
   const isFree = () => wanted.isPerformer && !controller.getSnapshot().outputBusy;
 
   const acts = {
@@ -99,7 +107,7 @@ function openHands(seed: number) {
       const { liveButtonDisabled, onAirPhase, toggleLive } = show.readBar();
       if (!wanted.isPerformer || liveButtonDisabled) return;
       turn(onAirPhase !== 'on-air');
-      pressedStage = show.readStage();
+      heardBy = show.readStage();
       void toggleLive();
     },
     mode() {
@@ -136,8 +144,8 @@ function openHands(seed: number) {
     hearing: () => show.hear({ liveInputAcousticIntent: random() < 0.5 ? 'ambient' : 'vocal' }),
     'helper dies': happen(show.killHelper),
     'stage dies': happen(show.replaceStage),
-    'stage line breaks': happen(() => show.breakStageLine(random() * 200)),
-    'window line breaks': happen(() => show.breakWindowLine(random() * 200)),
+    'stage line breaks': happen(() => show.breakStageLine(breakSoon())),
+    'window line breaks': happen(() => show.breakWindowLine(breakSoon())),
     'sources refuse'() {
       devices.isFailing = true;
       setTimeout(() => (devices.isFailing = false), 100 + random() * 300);
