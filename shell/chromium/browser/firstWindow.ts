@@ -117,6 +117,7 @@ export async function openFirstWindow(
   const { signal } = attempt;
   const giveUp = () => attempt.abort(request.unwanted.reason);
   request.unwanted.addEventListener('abort', giveUp);
+  if (request.unwanted.aborted) giveUp();
   const timer = setTimeout(
     () => attempt.abort(startError('hangs', explainHanging(options.executable()))),
     START_PATIENCE_MS,
