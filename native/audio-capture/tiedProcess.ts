@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 
-/** Its shell waits for the end of a line that only this process holds, and lets go of the program's own output. */
-const RUN = '"$0" "$@" & program=$!; exec >&-; read _; kill -9 $program';
+/**
+ * Its shell waits for the end of a line that only this process holds, and lets go of the program's own output. Ctrl+C in
+ * a terminal would end the shell alone.
+ */
+const RUN = 'trap "" INT HUP; "$0" "$@" & program=$!; exec >&-; read _; kill -9 $program';
 
 /** A program that ends with this process, also when this one is killed. */
 export interface TiedProcess {

@@ -21,15 +21,19 @@ for pid in $left; do kill -KILL "-$pid" || kill -KILL "$pid"; done
 const children = new Set<number>();
 let guardLine: Socket | null = null;
 
+/** Null where there is no room for it, and then hardly any for those that it would watch. The next child asks again. */
 function startGuard(): Socket | null {
-  // In a session of its own: it must not hear what a terminal or its end says to this process.
-  const guard = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
   const forget = () => (guardLine = null);
-  // There may be no room for it, and then hardly any for those that it is to watch. The next child calls another one.
-  guard.on('error', forget).on('exit', forget).unref();
-  const line = guard.stdin as Socket | null;
-  line?.on('error', forget).unref();
-  return line;
+  try {
+    // In a session of its own: it must not hear what a terminal or its end says to this process.
+    const guard = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+    guard.on('error', forget).on('exit', forget).unref();
+    const line = guard.stdin as Socket | null;
+    line?.on('error', forget).unref();
+    return line;
+  } catch {
+    return null;
+  }
 }
 
 function tellGuard() {
