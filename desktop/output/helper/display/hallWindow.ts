@@ -59,7 +59,7 @@ export function createHallWindow({
   let place = screen;
   let isReady = false;
   let shownAtMs: number | null = null;
-  let isDark = true;
+  let isDark = false;
   let isOver = false;
   let hasPicture = false;
   let darkLooks = 0;
@@ -89,10 +89,11 @@ export function createHallWindow({
   }
 
   const isShownWithin = (ms: number) => shownAtMs !== null && performance.now() - shownAtMs < ms;
-  /** Its page hides the last picture when it is told to. */
+  /** Its page hides the last picture when it is told to. Before the first one there is nothing to hide. */
   function followLight() {
-    if (isDark !== isShownWithin(LAST_PICTURE_MS)) return;
-    isDark = !isDark;
+    const isOld = shownAtMs !== null && !isShownWithin(LAST_PICTURE_MS);
+    if (isDark === isOld) return;
+    isDark = isOld;
     pushTo(window.page, SCREEN_PAGE, 'subscribeDark', isDark);
   }
 
