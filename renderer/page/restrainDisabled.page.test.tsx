@@ -23,7 +23,8 @@ test('what is busy keeps the focus and does nothing, whoever presses it', async 
       </button>
     </form>,
   );
-  await userEvent.click(root.querySelector('span')!);
+  // A hand doesn't wait until it may press.
+  await userEvent.click(root.querySelector('span')!, { force: true });
   for (const selector of ['button', 'select', 'input']) {
     root.querySelector<HTMLElement>(selector)!.focus();
     await userEvent.keyboard('{ArrowDown}1{Enter}');

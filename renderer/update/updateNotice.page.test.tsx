@@ -212,7 +212,7 @@ describe('the update notice', () => {
     updates.restartToUpdate.mockResolvedValueOnce({ ok: true, reason: null, invoked: true });
     await click('Restart to update');
     await push(ready);
-    expect(panel()).toHaveTextContent('Ready when');
+    expect(panel()).toHaveTextContent('makes sure that this update starts here');
     expect(panel()!.querySelector('button:last-child')).toHaveAttribute('aria-disabled', 'true');
   });
 
