@@ -29,6 +29,13 @@ test('a finger presses nothing that has come under it since it touched', () => {
   expect(pressed).toEqual([]);
 });
 
+test('a press that follows one that was drawn away counts, however soon', () => {
+  for (let presses = 0; presses < 2; presses++)
+    find('Stop').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  find('Stop').dispatchEvent(new PointerEvent('click', { bubbles: true, detail: 2 }));
+  expect(pressed).toEqual(['Stop']);
+});
+
 test('a double click presses only one thing, and confirms nothing; a third click does', async () => {
   find('Stop').onclick = ({ currentTarget }) => (currentTarget as Element).replaceWith(find('Delete'));
   await userEvent.dblClick(find('Stop'));

@@ -12,13 +12,25 @@ const namedBy = (part: EventTarget) => (part instanceof HTMLLabelElement && part
  */
 export function guardPresses(): void {
   let touched: readonly EventTarget[] = [];
-  let lastPressed: EventTarget | null = null;
+  /** By this press, and by the one before; undefined for one that was drawn away, which has changed nothing. */
+  let pressedNow: EventTarget | null | undefined;
+  let pressedBefore: EventTarget | null | undefined;
 
   const isMeant = (pressed: EventTarget, count: number) =>
     touched.includes(pressed) &&
-    (count !== 2 || (pressed === lastPressed && !(pressed as Element).matches(ARMED)));
+    (count !== 2 ||
+      pressedBefore === undefined ||
+      (pressed === pressedBefore && !(pressed as Element).matches(ARMED)));
 
-  window.addEventListener('pointerdown', (event) => (touched = event.composedPath().map(namedBy)), true);
+  window.addEventListener(
+    'pointerdown',
+    (event) => {
+      touched = event.composedPath().map(namedBy);
+      pressedBefore = pressedNow;
+      pressedNow = undefined;
+    },
+    true,
+  );
   window.addEventListener(
     'click',
     (event) => {
@@ -27,7 +39,7 @@ export function guardPresses(): void {
       const part = (event.target as Element).closest(PRESSABLE);
       const pressed = part && namedBy(part);
       const isRefused = pressed !== null && !isMeant(pressed, event.detail);
-      lastPressed = isRefused ? null : pressed;
+      pressedNow = isRefused ? null : pressed;
       if (!isRefused) return;
       event.preventDefault();
       event.stopImmediatePropagation();
