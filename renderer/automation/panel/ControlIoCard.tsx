@@ -112,7 +112,8 @@ export function ControlIoSelect({
         aria-disabled={isBusy || disabled}
         aria-label={label ?? name}
         className="controls-select"
-        onChange={({ target }) => onChange(target.value)}
+        // It may have been open since before.
+        onChange={({ target }) => isBusy || disabled || onChange(target.value)}
         onKeyDown={openWithKeys}
         value={value}
       >

@@ -36,7 +36,8 @@ function SheetSelectRow({
         aria-label={ariaLabel}
         data-testid={testId}
         id={id}
-        onChange={({ target }) => onChange(target.value)}
+        // It may have been open since before.
+        onChange={({ target }) => disabled || onChange(target.value)}
         onKeyDown={openWithKeys}
         value={value}
       >
