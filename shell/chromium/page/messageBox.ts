@@ -43,6 +43,6 @@ export function showMessageBox(
       else if (key === 'ArrowRight' || key === 'ArrowDown') move(1);
     },
   });
-  choices[defaultId]?.focus({ focusVisible: true } as FocusOptions);
+  choices[defaultId]?.focus();
   return close;
 }

@@ -50,7 +50,7 @@ const STYLE = `
   .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 24px; }
   .buttons button { padding: 8px 16px; border-radius: 8px; background: #20242e; }
   .buttons button:hover { background: #2b303c; }
-  .buttons button:focus-visible { outline: 2px solid #5be3f4; outline-offset: 2px; }
+  .buttons button:focus { outline: 2px solid #5be3f4; outline-offset: 2px; }
 
   @media (forced-colors: active) {
     .current { forced-color-adjust: none; background: Highlight !important; color: HighlightText; }
