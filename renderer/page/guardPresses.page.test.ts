@@ -36,6 +36,19 @@ test('a press that follows one that was drawn away counts, however soon', () => 
   expect(pressed).toEqual(['Stop']);
 });
 
+test('a key that presses twice by itself confirms nothing; a third press does', async () => {
+  const stop = find('Stop');
+  stop.focus();
+  stop.onclick = () => {
+    pressed.push(stop.dataset.armed === undefined ? 'armed' : 'ended');
+    stop.dataset.armed = '';
+  };
+  await userEvent.keyboard('{Enter}{Enter}');
+  expect(pressed).toEqual(['armed']);
+  await userEvent.keyboard('{Enter}');
+  expect(pressed).toEqual(['armed', 'ended']);
+});
+
 test('a double click presses only one thing, and confirms nothing; a third click does', async () => {
   find('Stop').onclick = ({ currentTarget }) => (currentTarget as Element).replaceWith(find('Delete'));
   await userEvent.dblClick(find('Stop'));

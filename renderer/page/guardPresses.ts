@@ -1,6 +1,8 @@
 const PRESSABLE = 'button, a, input, label, select, summary, [role], [tabindex]';
 /** Waits for a second press, which destroys something. */
 const ARMED = '[data-armed], [data-stop-armed]';
+/** As long as systems wait for the second half of a double click. */
+const DOUBLE_PRESS_MS = 500;
 
 /** A click on a label is one on what it names. */
 const namedBy = (part: EventTarget) => (part instanceof HTMLLabelElement && part.control) || part;
@@ -8,7 +10,8 @@ const namedBy = (part: EventTarget) => (part instanceof HTMLLabelElement && part
 /**
  * A hand means what it saw when it came down. But a finger presses whatever has appeared under it by the time it is
  * lifted, such as the controls that it woke; and the second half of a double click what the first half has put there.
- * Many click everything twice, and worn mice do so by themselves: that ends no show, and deletes nothing.
+ * Many click everything twice, and worn mice, keys and pedals do so by themselves: that ends no show, and deletes
+ * nothing.
  */
 export function guardPresses(): void {
   let touched: readonly EventTarget[] = [];
@@ -22,6 +25,14 @@ export function guardPresses(): void {
       pressedBefore === undefined ||
       (pressed === pressedBefore && !(pressed as Element).matches(ARMED)));
 
+  let keyPressedAt = Number.NEGATIVE_INFINITY;
+  const isMeantByKey = (pressed: EventTarget, { isTrusted, timeStamp }: MouseEvent) => {
+    if (!isTrusted) return true;
+    const isDoubled = timeStamp - keyPressedAt < DOUBLE_PRESS_MS && (pressed as Element).matches(ARMED);
+    keyPressedAt = isDoubled ? Number.NEGATIVE_INFINITY : timeStamp;
+    return !isDoubled;
+  };
+
   window.addEventListener(
     'pointerdown',
     (event) => {
@@ -34,12 +45,13 @@ export function guardPresses(): void {
   window.addEventListener(
     'click',
     (event) => {
-      // Keys and scripts press without a hand.
-      if (event.detail === 0) return;
       const part = (event.target as Element).closest(PRESSABLE);
       const pressed = part && namedBy(part);
-      const isRefused = pressed !== null && !isMeant(pressed, event.detail);
-      pressedNow = isRefused ? null : pressed;
+      // Keys and scripts press without a pointer.
+      const isByHand = event.detail > 0;
+      const isRefused =
+        pressed !== null && !(isByHand ? isMeant(pressed, event.detail) : isMeantByKey(pressed, event));
+      if (isByHand) pressedNow = isRefused ? null : pressed;
       if (!isRefused) return;
       event.preventDefault();
       event.stopImmediatePropagation();
