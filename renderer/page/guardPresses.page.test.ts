@@ -49,6 +49,22 @@ test('a key that presses twice by itself confirms nothing; a third press does', 
   expect(pressed).toEqual(['armed', 'ended']);
 });
 
+test('of many quick clicks the one after that which arms confirms nothing', async () => {
+  const stop = find('Stop');
+  for (const [count, isArmed] of [
+    [1, false],
+    [2, false],
+    [3, false],
+    [4, true],
+    [5, true],
+  ] as const) {
+    stop.toggleAttribute('data-armed', isArmed);
+    stop.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    stop.dispatchEvent(new PointerEvent('click', { bubbles: true, detail: count }));
+  }
+  expect(pressed).toEqual(['Stop', 'Stop', 'Stop', 'Stop']);
+});
+
 test('a double click presses only one thing, and confirms nothing; a third click does', async () => {
   find('Stop').onclick = ({ currentTarget }) => (currentTarget as Element).replaceWith(find('Delete'));
   await userEvent.dblClick(find('Stop'));

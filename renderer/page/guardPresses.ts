@@ -5,7 +5,8 @@ const ARMED = '[data-armed], [data-stop-armed]';
 const DOUBLE_PRESS_MS = 500;
 
 /** A click on a label is one on what it names. */
-const namedBy = (part: EventTarget) => (part instanceof HTMLLabelElement && part.control) || part;
+const namedBy = <Part extends EventTarget>(part: Part) =>
+  (part instanceof HTMLLabelElement && part.control) || part;
 
 /**
  * A hand means what it saw when it came down. But a finger presses whatever has appeared under it by the time it is
@@ -19,19 +20,26 @@ export function guardPresses(): void {
   let pressedNow: EventTarget | null | undefined;
   let pressedBefore: EventTarget | null | undefined;
 
-  const isMeant = (pressed: EventTarget, count: number) =>
-    touched.includes(pressed) &&
-    (count !== 2 ||
-      pressedBefore === undefined ||
-      (pressed === pressedBefore && !(pressed as Element).matches(ARMED)));
-
+  /** Whether the last press came quickly after another, and found armed what it pressed. */
+  let hasFoundArmed = false;
   let keyPressedAt = Number.NEGATIVE_INFINITY;
-  const isMeantByKey = (pressed: EventTarget, { isTrusted, timeStamp }: MouseEvent) => {
-    if (!isTrusted) return true;
-    const isDoubled = timeStamp - keyPressedAt < DOUBLE_PRESS_MS && (pressed as Element).matches(ARMED);
-    keyPressedAt = isDoubled ? Number.NEGATIVE_INFINITY : timeStamp;
-    return !isDoubled;
+
+  const isQuick = ({ detail, isTrusted, timeStamp }: MouseEvent) => {
+    // Keys and scripts press without a pointer, and nobody counts how often.
+    if (detail > 0) return detail > 1;
+    const sinceKeyMs = timeStamp - keyPressedAt;
+    keyPressedAt = timeStamp;
+    return isTrusted && sinceKeyMs < DOUBLE_PRESS_MS;
   };
+  /** In one go nobody confirms what the press before has armed; the one after that may. */
+  const confirmsUnread = (pressed: Element, event: MouseEvent) => {
+    const isConfirming = isQuick(event) && pressed.matches(ARMED);
+    const isUnread = isConfirming && !hasFoundArmed;
+    hasFoundArmed = isConfirming;
+    return isUnread;
+  };
+  const isUnderHand = (pressed: Element, count: number) =>
+    touched.includes(pressed) && (count !== 2 || pressedBefore === undefined || pressed === pressedBefore);
 
   window.addEventListener(
     'pointerdown',
@@ -47,10 +55,10 @@ export function guardPresses(): void {
     (event) => {
       const part = (event.target as Element).closest(PRESSABLE);
       const pressed = part && namedBy(part);
-      // Keys and scripts press without a pointer.
       const isByHand = event.detail > 0;
       const isRefused =
-        pressed !== null && !(isByHand ? isMeant(pressed, event.detail) : isMeantByKey(pressed, event));
+        pressed !== null &&
+        (confirmsUnread(pressed, event) || (isByHand && !isUnderHand(pressed, event.detail)));
       if (isByHand) pressedNow = isRefused ? null : pressed;
       if (!isRefused) return;
       event.preventDefault();
