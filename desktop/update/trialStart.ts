@@ -1,13 +1,16 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { readErrorMessage } from '#engine';
-import { type Application, type AppWindow, removeSync } from '#shell';
+import type { Application, AppWindow } from '#shell';
 
 /**
  * With this an update asks a new version whether it starts on this computer. It ends with 0 once its window would be
  * there, else its last line says what is missing. Each later version has to answer the same question.
  */
 export const TRIAL_ARGUMENT = '--tessel-trial';
+
+/** Its data folder, which whoever asks takes away again. */
+export const trialFolder = (dataFolder: string) => join(dataFolder, 'update', 'trial');
 
 /** What the main window's page begins with. */
 const STORED = ['page-storage.json', 'tessel-legal', 'tessel-changelog'];
@@ -37,18 +40,10 @@ async function findContent() {
 }
 
 /** Has to run before anything reads the data folder. Null in every other start. */
-export function beginTrialStart(app: Application, fail: (error: unknown) => void): TrialStart | null {
+export function beginTrialStart(app: Application): TrialStart | null {
   if (!process.argv.includes(TRIAL_ARGUMENT)) return null;
   const dataFolder = app.getPath('userData');
-  const folder = join(dataFolder, 'update', 'trial');
-  function clear() {
-    try {
-      removeSync(folder);
-    } catch {
-      // A browser that was ended with its window unseen is still writing there. The next download clears it away.
-    }
-  }
-  clear();
+  const folder = trialFolder(dataFolder);
   app.setPath('userData', folder);
   for (const name of STORED)
     try {
@@ -56,13 +51,14 @@ export function beginTrialStart(app: Application, fail: (error: unknown) => void
     } catch {
       // There is none yet. Where it can't be read, the real start does without it as well.
     }
-  process.once('exit', clear);
   return {
     follow(window) {
       window.page.once('did-finish-load', () =>
         window.page.run(findContent).then(app.quit, (error) => {
-          const words = `In ${window.getBrowserVersion()}, its window says "${readErrorMessage(error)}".`;
-          fail(new Error(`${words} A newer browser may help.`));
+          const [words] = readErrorMessage(error).split('\n');
+          const browser = window.getBrowserVersion()?.replace(/\/(\d+).*/, ' $1') ?? 'this browser';
+          console.error(`Its window doesn’t open in ${browser}: “${words}” A newer browser may help.`);
+          app.exit(1);
         }),
       );
     },

@@ -12,6 +12,7 @@ import { createApplication } from './application/application';
 import { folderWithLinks } from './application/folderWithLinks';
 import { readIdentity } from './application/identity';
 import type { BrowserHost } from './browser/browserHost';
+import { MAIN_BROWSER } from './browser/browserProfile';
 import { createBrowsers } from './browser/browsers';
 import { keepInputs } from './browser/keepInputs';
 import { createProfileHeritage } from './browser/profileHeritage';
@@ -50,8 +51,6 @@ import { showItemInFolder } from './services/showItemInFolder';
 import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
 
-/** It draws the windows that people see. */
-const MAIN_BROWSER = 'browser';
 const MISSING_BROWSER =
   'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
 

@@ -29,9 +29,8 @@ export function createAppImageUpdater(
 ): InstallerUpdater {
   const events = new EventEmitter<UpdaterEvents>();
   const stagingFolder = join(app.getPath('userData'), 'update');
-  /** A browser that was killed with its trial start may still be writing there. */
   const clearStaging = () => rm(stagingFolder, { recursive: true, force: true, maxRetries: 10 });
-  const next = createNextProgram(programPath);
+  const next = createNextProgram(programPath, app.getPath('userData'));
   let staged: StagedProgram | null = null;
 
   async function download(cancellation: AbortController) {

@@ -22,11 +22,11 @@ function stage(script: string) {
   return { path, sha512: createHash('sha512').update(text).digest('base64'), size: text.length };
 }
 const findObstacle = (script: string, signal = new AbortController().signal) =>
-  createNextProgram(programPath).findObstacle(stage(script), signal);
+  createNextProgram(programPath, folder).findObstacle(stage(script), signal);
 
 describe.skipIf(process.platform === 'win32')('a new program', () => {
   test('takes the old one’s place when it has started, also if its copy was lost meanwhile', async () => {
-    const next = createNextProgram(programPath);
+    const next = createNextProgram(programPath, folder);
     const staged = stage('[ "$1" = --tessel-trial ]');
     expect(await next.findObstacle(staged, new AbortController().signal)).toBeNull();
     expect(readFileSync(programPath, 'utf8')).toBe('old');

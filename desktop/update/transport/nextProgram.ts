@@ -2,9 +2,9 @@ import { execFile } from 'node:child_process';
 import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
-import { endWithThisProcess, explainPath } from '#shell';
+import { endWithThisProcess, explainPath, removeDataFolder } from '#shell';
 import { createFailure } from '../codedFailure';
-import { TRIAL_ARGUMENT } from '../trialStart';
+import { TRIAL_ARGUMENT, trialFolder } from '../trialStart';
 import { hashDescriptor } from './hashDescriptor';
 
 /** A downloaded program, as it was verified. */
@@ -33,7 +33,7 @@ function readLastWord(stderr: string): string {
   return lines.at(-1) ?? 'It ends without a word.';
 }
 
-export function createNextProgram(programPath: string): NextProgram {
+export function createNextProgram(programPath: string, dataFolder: string): NextProgram {
   const path = `${programPath}.new`;
   const remove = () => rm(path, { force: true });
 
@@ -78,6 +78,9 @@ export function createNextProgram(programPath: string): NextProgram {
         signal.throwIfAborted();
         const { killed: isLate, stderr } = error as { killed: boolean; stderr: string };
         return isLate ? 'It takes too long to start.' : readLastWord(String(stderr));
+      } finally {
+        // What is still in use goes with the next download.
+        await removeDataFolder(trialFolder(dataFolder)).catch(() => {});
       }
     },
     async takePlace(program) {

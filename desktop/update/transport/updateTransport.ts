@@ -280,7 +280,8 @@ export function createDesktopUpdateTransport({
       verifyBytes: () => track(verify()),
       async findObstacle(signal: AbortSignal) {
         validateSync();
-        return (await updater!.findObstacle?.(AbortSignal.any([signal, work.signal]))) ?? null;
+        const trial = updater!.findObstacle?.(AbortSignal.any([signal, work.signal]));
+        return trial ? track(trial) : null;
       },
     });
     return self;

@@ -22,6 +22,12 @@ function knowsLinks(folder: string): boolean {
   }
 }
 
+/** What needs links lies there where a data folder's drive knows none. */
+export function homeForLinks(dataFolder: string): string {
+  const name = createHash('sha256').update(dataFolder).digest('hex').slice(0, 16);
+  return join(process.env.LOCALAPPDATA || join(homedir(), '.local/share'), 'tessel', name);
+}
+
 const found = new Map<string, string>();
 
 /**
@@ -31,9 +37,7 @@ const found = new Map<string, string>();
 export function folderWithLinks(dataFolder: string): string {
   const known = found.get(dataFolder);
   if (known) return known;
-  const name = createHash('sha256').update(dataFolder).digest('hex').slice(0, 16);
-  const elsewhere = join(process.env.LOCALAPPDATA || join(homedir(), '.local/share'), 'tessel', name);
-  const folder = knowsLinks(dataFolder) ? dataFolder : elsewhere;
+  const folder = knowsLinks(dataFolder) ? dataFolder : homeForLinks(dataFolder);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   found.set(dataFolder, folder);
   return folder;

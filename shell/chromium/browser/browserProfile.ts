@@ -10,6 +10,9 @@ import { PAGE_HOST } from '../pages/pageAddresses';
 import { killBrowser } from './browserProcess';
 import { ROOM_PATIENCE_MS } from './patience';
 
+/** Its profile's name: it draws the windows that people see. */
+export const MAIN_BROWSER = 'browser';
+
 type Settings = { [key: string]: Settings | unknown };
 
 function merge(held: Settings, wanted: Settings): Settings {
