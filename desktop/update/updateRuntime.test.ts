@@ -215,7 +215,11 @@ describe('updates', () => {
     expect(isWanted).toBe(true);
     await updates.goLive(true);
     await trial;
-    expect(updates.getStatus().installObstacle).toBeNull();
+    updates.reportInstallFailure();
+    const untouched = { phase: 'ready-to-install', installObstacle: null, installRecoveryRequired: false };
+    expect(updates.getStatus()).toMatchObject({ ...untouched, canRestart: false });
+    await updates.goLive(false);
+    expect(updates.getStatus().canRestart).toBe(true);
   });
 
   test('that people cancel come back only when people ask', async () => {

@@ -387,6 +387,8 @@ export function createDesktopUpdateRuntime({
 
   function reportInstallFailure() {
     if (disposal || !catalog) return;
+    // Nothing has failed when a show has begun meanwhile: it is as ready as before.
+    if (trial?.signal.aborted) return void publish();
     suppressAutomaticNativeWork = true;
     queuedTarget = null;
     installRecoveryRequired = true;
@@ -447,6 +449,7 @@ export function createDesktopUpdateRuntime({
     openManualDownload,
     getReady: () => ready,
     async refreshAuthorization() {
+      trial = null;
       await requestCheck('install');
       if (!ready || !isAuthorized()) throw createFailure('update-authorization-unavailable');
     },
