@@ -145,7 +145,7 @@ function findPackages(dist) {
   };
   for (const file of readdirSync(join(dist, 'desktop')).filter((name) => name.endsWith('.js')))
     for (const [, name] of readFileSync(join(dist, 'desktop', file), 'utf8').matchAll(
-      /(?:from|import\()\s*"((?:@[\w-]+\/)?[\w.-]+)"/g,
+      /(?:from|import\(?)\s*"((?:@[\w-]+\/)?\w[\w.-]*)["/]/g,
     ))
       add(name);
   return found;
