@@ -316,6 +316,7 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     await clickRestart(page);
     await page.getByText('A newer browser may help').waitFor();
     expect(isInstalled(oldPackage)).toBe(true);
+    expect(existsSync(join(dataFolder, 'update/trial'))).toBe(false);
 
     writeFileSync(script, code);
     await releaseLater('1.10.0');
