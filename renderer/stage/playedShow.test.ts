@@ -30,6 +30,8 @@ function createRandom(seed: number) {
 const REPORT_MS = 400;
 /** How long the latest wish may still be on its way. */
 const ANSWER_MS = 1000;
+/** Until another line has taken the place of a broken one. */
+const LINE_RETURNS_MS = 100;
 
 /** Hands at the show bar, misfortunes around it, and what all of them should lead to. */
 function openHands(seed: number) {
@@ -41,8 +43,8 @@ function openHands(seed: number) {
   const turns = [{ at: Date.now(), isLive: false }];
   /** Something has happened since the last press that may have ended the show, and may not. */
   let isUncertain = false;
-  /** What the last press or choice was said to: that must obey at once or fail. */
-  let heardBy: ReturnType<typeof show.readStage> = null;
+  /** What the last press or choice was said to: that must obey at once or fail. A visit's first stage is yet to come. */
+  let heardBy: ReturnType<typeof show.readStage> | 'the next' = null;
   let chosenAt = 0;
   let lostAt = 0;
   /** Over another line a press is said again, and a device that refuses is then tried again for a while. */
@@ -68,8 +70,10 @@ function openHands(seed: number) {
     const failedAt = Date.now();
     const stage = show.readStage();
     // One that goes on with a show tries a device again for a while.
-    if (stage !== heardBy && wanted.source !== 'system') return;
+    if (stage !== heardBy && heardBy !== 'the next' && wanted.source !== 'system') return;
     isUncertain = true;
+    // That may have been told again already, and then tries again for a while.
+    if (heardBy === 'the next') return;
     setTimeout(() => {
       const pressedAt = turns.at(-1)!.at;
       // One that was lost is tried again for a while.
@@ -97,7 +101,7 @@ function openHands(seed: number) {
   };
   function breakSoon() {
     const afterMs = random() * 200;
-    lineLastsUntil = Date.now() + afterMs;
+    lineLastsUntil = Date.now() + afterMs + LINE_RETURNS_MS;
     return afterMs;
   }
   const isFree = () => wanted.isPerformer && !controller.getSnapshot().outputBusy;
@@ -116,6 +120,7 @@ function openHands(seed: number) {
       wanted.isPerformer = !wanted.isPerformer;
       wanted.program = 'off';
       turn(wanted.isPerformer && show.readAudio().isLiveInputActive);
+      heardBy = 'the next';
       controller.setAppMode(wanted.isPerformer ? 'performer' : 'listener');
     },
     'listen to it here'() {
@@ -268,6 +273,11 @@ test.each<[string, readonly (Act | number)[]]>([
   ],
   ['a device that was lost comes back', [...LIVE, 'source is lost']],
   ['one that another stage has to wait for, too', [...LIVE, 'stage dies', ...REFUSING]],
+  ['so does one that was chosen on air', [...LIVE, 'line', 500, 'stage dies', ...REFUSING]],
+  [
+    'a source that is chosen right after the press, while that is said again',
+    [...READY, 'system', 'stage dies', 260, 'live button', 10, 'line'],
+  ],
   ['another one takes the place of a lost device', [...LIVE, 'source is lost', 100, 'line']],
   ['another stage shows the same view', [...LIVE, 'top view', 500, 'stage dies']],
   ['a view outlasts the end before it', [...LIVE, 'window line breaks', 2, 'live button', 2, 'top view']],

@@ -156,6 +156,13 @@ export function createStageCommands({
     return controller.startLiveInput(lastTry);
   }
 
+  /** Whoever has just pressed something hears at once that there is no device. Another program's sound never returns. */
+  const openSelection = (request: StageRequest, source: LiveInputRequest, mayTakeTime = false) =>
+    mayTakeTime && !source.selection
+      ? // Until the last try another one of the same name isn't taken for it.
+        openOnceThere(request, { ...source, deviceLabel: null }, source)
+      : controller.startLiveInput(source);
+
   /** The input runs; that the hall sees it is left to a frame to prove. */
   function showStarted() {
     const toggle = live.readPending()!;
@@ -216,13 +223,7 @@ export function createStageCommands({
       const selection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
       live.begin({ ...request, desiredActive: true }, selection);
       const source = { ...describeSource(selection), liveInputSettings: liveInputSettings ?? {} };
-      // Whoever has just pressed the button hears at once that there is no device.
-      const mayTakeTime = (isContinued || request.replay) && !source.selection;
-      // Until the last try another one of the same name isn't taken for it.
-      const opening = mayTakeTime
-        ? openOnceThere(request, { ...source, deviceLabel: null }, source)
-        : controller.startLiveInput(source);
-      void openSource(request, opening, showStarted);
+      void openSource(request, openSelection(request, source, isContinued || request.replay), showStarted);
     },
     'live-input:set-device'({ requestedLiveInputSelection }, request) {
       const requestedSelection = normalizeCanonicalLiveSelection(requestedLiveInputSelection);
@@ -235,7 +236,7 @@ export function createStageCommands({
       const source = { ...describeSource(requestedSelection), liveInputSettings };
       // One that was lost is wanted too, though nothing runs.
       const opening = isWanted
-        ? controller.startLiveInput(source)
+        ? openSelection(request, source, request.replay)
         : controller.setLiveInputDevice({ ...source, restartActive: false });
       void openSource(request, opening, () => {
         live.changeSelections({ settledSelection: requestedSelection });

@@ -93,7 +93,8 @@ export function createLiveShow({
     if (isLive && knownId !== null)
       onSaidAgain({ isSameSession: word.place?.startsWith(`${stageStatus?.sinkSessionId}:`) === true });
     const { requestId } = request;
-    word = { requestId, place, isAnswered: false, named: { place, source } };
+    // Said again it is done as it was said first, with the source of then: which that is the stage will tell.
+    word = { requestId, place, isAnswered: false, named: null };
     change({ wish: { ...wish, requestId } });
     if (!isLive) repeatView();
   }
