@@ -34,30 +34,36 @@ async function isOurs(pid: number): Promise<boolean> {
 }
 
 /**
- * As soon as an input is gone, a sound server on Linux lets programs hear another one, without a word, and leaves it at
- * that when only a plug was loose. The browser's audio process then begins anew: its pages hear that their input is gone,
- * and open the right one.
+ * A sound server on Linux lets programs hear another input, without a word, as soon as theirs is gone, and leaves it at
+ * that when only a plug was loose; also when the input that the system prefers is there again. The browser's audio
+ * process then begins anew: its pages hear that their input is gone, and open the right one.
  */
 export async function keepInputs(): Promise<void> {
   /** By the stream that hears it, and since when it has been gone. */
   const own = new Map<number, Input & { readonly goneAtMs?: number }>();
+  /** Since when each input has been there; always, for those of the beginning. */
+  let plugged = new Map<number, number>();
   async function look() {
     const streams: HeardStream[] = await list('source-outputs');
     const inputs: Input[] = await list('sources');
     const nowMs = performance.now();
+    const sinceMs = plugged.size === 0 ? Number.NEGATIVE_INFINITY : nowMs;
+    plugged = new Map(inputs.map(({ index }) => [index, plugged.get(index) ?? sinceMs]));
+    const isRecent = (atMs: number) => nowMs - atMs <= BLINK_MS;
     for (const { index, source, properties } of streams) {
       const input = own.get(index);
+      const heard = inputs.find((one) => one.index === source);
+      const isGone = input !== undefined && !plugged.has(input.index);
       const goneAtMs = input?.goneAtMs ?? nowMs;
-      const isGone = input && !inputs.some((one) => one.index === input.index);
-      if (!isGone || nowMs - goneAtMs > BLINK_MS) {
-        // People may also have chosen another one in the system's own settings.
-        const heard = inputs.find((one) => one.index === source);
-        if (heard) own.set(index, heard);
-      } else if (inputs.some(({ name }) => name === input.name)) {
+      const isBack = isGone && isRecent(goneAtMs) && inputs.some(({ name }) => name === input.name);
+      // People may also choose another one in the system's own settings, but not as soon as it is there.
+      const isLuredAway = input && !isGone && heard && heard.index !== input.index && isRecent(plugged.get(source)!);
+      if (isBack || isLuredAway) {
         own.delete(index);
         const pid = Number(properties['application.process.id']);
         if (await isOurs(pid)) process.kill(pid, 'SIGHUP');
-      } else own.set(index, { ...input, goneAtMs });
+      } else if (isGone && isRecent(goneAtMs)) own.set(index, { ...input, goneAtMs });
+      else if (heard) own.set(index, heard);
     }
   }
 
