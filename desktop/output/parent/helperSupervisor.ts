@@ -12,7 +12,7 @@ const VERSION_MISMATCH =
 const PROXY_DISPOSED = 'Output helper proxy is disposed.';
 const NO_LONGER_NEEDED = 'Output helper runtime no longer needed.';
 
-/** A helper that has lived this long could live: the next one comes at once again. */
+/** A helper that has lived this long could live, also without a program to draw: the next one comes at once again. */
 const STEADY_LIFE_MS = 10_000;
 const LONGEST_RECOVERY_DELAY_MS = 30_000;
 
@@ -43,6 +43,8 @@ export interface HelperSupervisor {
   /** A helper's first word: from now on it can be talked to, unless it speaks another version. */
   handleReady(ready: OutputHelperMessage<'ready'>, child: ChildProcess): void;
   restart(policy?: OutputReplaySourceReplayPolicy): Promise<HelperRestart>;
+  /** The helper has drawn the program. */
+  noteProgram(): void;
   /** Ends the helper for good, or until it is wanted again. */
   shutdown(): Promise<void>;
   dispose(): Promise<void>;
@@ -80,6 +82,7 @@ export function createHelperSupervisor({
   let disposed = false;
   let recovery: NodeJS.Timeout | undefined;
   let spawnedAtMs = 0;
+  let hasDrawn = false;
   /** Helpers in a row that didn't live. */
   let earlyEnds = 0;
   let nextReplayPolicy: OutputReplaySourceReplayPolicy = 'restore-cached-source-state';
@@ -113,6 +116,7 @@ export function createHelperSupervisor({
 
   function spawn() {
     spawnedAtMs = performance.now();
+    hasDrawn = false;
     try {
       const child = childProcess.spawn({ onMessage, onError, onExit, onDisconnect });
       audioCapture?.attachHelper(
@@ -165,7 +169,7 @@ export function createHelperSupervisor({
 
   function scheduleRecovery() {
     if (recovery || !isRecoveryDue()) return;
-    earlyEnds = performance.now() - spawnedAtMs < STEADY_LIFE_MS ? earlyEnds + 1 : 0;
+    earlyEnds = hasDrawn || performance.now() - spawnedAtMs >= STEADY_LIFE_MS ? 0 : earlyEnds + 1;
     // What ends one helper may end each: the first is replaced at once, the others ever later.
     const delayMs =
       earlyEnds < 2 ? recoveryDelayMs : Math.min(500 * 2 ** (earlyEnds - 1), LONGEST_RECOVERY_DELAY_MS);
@@ -237,6 +241,7 @@ export function createHelperSupervisor({
         publishStatus();
       }
     },
+    noteProgram: () => void (hasDrawn = true),
     shutdown,
     async dispose() {
       disposed = true;

@@ -282,9 +282,12 @@ export function createOutputHelperProxy({
       case types.response:
         requests.settle(message);
         break;
-      case types.status:
-        status.emitStatus((message.status ?? null) as OutputStatus | null);
+      case types.status: {
+        const told = (message.status ?? null) as OutputStatus | null;
+        if (told?.diagnostics?.runtime?.hasCompletedProgram) supervisor.noteProgram();
+        status.emitStatus(told);
         break;
+      }
       case types.parentInvoke:
         answerHelper(child, message);
         break;

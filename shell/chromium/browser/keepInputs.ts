@@ -57,7 +57,8 @@ export async function keepInputs(): Promise<void> {
       const goneAtMs = input?.goneAtMs ?? nowMs;
       const isBack = isGone && isRecent(goneAtMs) && inputs.some(({ name }) => name === input.name);
       // People may also choose another one in the system's own settings, but not as soon as it is there.
-      const isLuredAway = input && !isGone && heard && heard.index !== input.index && isRecent(plugged.get(source)!);
+      const isLuredAway =
+        input && !isGone && heard && heard.index !== input.index && isRecent(plugged.get(source)!);
       if (isBack || isLuredAway) {
         own.delete(index);
         const pid = Number(properties['application.process.id']);
