@@ -60,7 +60,7 @@ function createWindow(): AppWindow {
     isDestroyed: () => false,
     isVisible: () => true,
     isMinimized: () => made.place === null,
-    getBounds: () => ({ x: 0, y: 0, width: 1920, height: 1080 }),
+    getBounds: () => made.place,
     isOnScreen: async (screen: DisplayRectangle) => isDeepStrictEqual(made.place, screen),
     async followScreen(screen: DisplayRectangle) {
       if (!made.isStuck) made.place = screen;
@@ -241,6 +241,14 @@ test.each<[string, () => void]>([
   opened[0]!.place = null;
   await play(2);
   expect([opened.length, opened[0]!.close.mock.calls.length]).toEqual([2, 1]);
+});
+
+test('a window that comes up on another screen is brought to its own', async () => {
+  await choose(1);
+  opened[0]!.place = { ...elsewhere, x: 1920 };
+  opened[0]!.load();
+  await play(3);
+  expect([opened.length, opened[0]!.place]).toEqual([1, screen(1).windowBounds]);
 });
 
 test('a window that can not know where it is stays as it is', async () => {

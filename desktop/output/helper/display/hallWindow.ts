@@ -65,6 +65,7 @@ export function createHallWindow({
   let darkLooks = 0;
   let trouble: string | null = null;
   let wasInPlace = false;
+  let isStuck = false;
   let strayLooks = 0;
 
   function end() {
@@ -77,15 +78,25 @@ export function createHallWindow({
     onLost(reason);
   }
 
+  /** Its screen was gone for a moment when it came up. Systems that tell no window where it is may say so, too. */
+  function isAstray() {
+    const bounds = window.getBounds();
+    if (!bounds) return false;
+    const [right, down] = [bounds.x + bounds.width / 2 - place.x, bounds.y + bounds.height / 2 - place.y];
+    return right < 0 || right > place.width || down < 0 || down > place.height;
+  }
+
   /** People hide and move it with a key, and systems move it off a screen that is gone for a moment. */
   async function keepInPlace() {
     const isInPlace = await window.isOnScreen(place);
     wasInPlace ||= isInPlace;
     strayLooks = isInPlace ? 0 : strayLooks + 1;
-    // Some systems tell no window where it is.
-    if (isInPlace || !wasInPlace || isOver) return;
+    if (isInPlace || isOver) return;
+    if (!wasInPlace && (isStuck || !isAstray())) return;
     if (!window.isMinimized() && strayLooks < STRAY_LOOKS) return;
-    if (!(await window.followScreen(place))) lose('Display window does not stay on its screen.');
+    if (await window.followScreen(place)) return;
+    if (wasInPlace) lose('Display window does not stay on its screen.');
+    else isStuck = true;
   }
 
   const isShownWithin = (ms: number) => shownAtMs !== null && performance.now() - shownAtMs < ms;
@@ -144,7 +155,10 @@ export function createHallWindow({
     },
     isMoving: () => isShownWithin(STANDSTILL_MS),
     noteTrouble: (error) => (trouble = error),
-    follow: (next) => (place = next),
+    follow(next) {
+      place = next;
+      isStuck = false;
+    },
     close() {
       end();
       if (!window.isDestroyed()) window.close();
