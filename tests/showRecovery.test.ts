@@ -8,7 +8,7 @@ import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { DesktopApi } from '#shared';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { processesOf } from './ownProcesses';
-import { findWindow, openTessel, removeFolder, type TesselApp, until } from './tesselApp';
+import { findWindow, openTessel, removeFolder, seeLiveButton, type TesselApp, until } from './tesselApp';
 
 declare const desktopApi: DesktopApi;
 
@@ -197,6 +197,8 @@ test('a GPU that dies in the middle of a frame never sends a black one', async (
     const before = areLit.length;
     await until('a picture comes', () => areLit.lastIndexOf(true) > before + 5, PATIENCE_MS);
   };
+  // Between the logo of an idle stage and the first sound, nothing shines.
+  await seeLiveButton(page, 'Stop', PATIENCE_MS);
   await seeLight();
   areLit.length = 0;
   for (let time = 0; time < 5; time++) {
