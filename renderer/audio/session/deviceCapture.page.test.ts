@@ -84,7 +84,7 @@ test('settings that change while a microphone opens are the ones it runs with', 
 });
 
 /** Starts a microphone that opens only when it is told to, and lets a minute pass. */
-async function startSlowly() {
+async function startSlowly(meanwhile: () => unknown = () => {}) {
   let answer = () => {};
   getUserMedia.mockImplementationOnce(async (constraints) => {
     await new Promise<void>((resolve) => (answer = resolve));
@@ -93,6 +93,8 @@ async function startSlowly() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const start = check.session.startLiveInputStream();
   start.catch(() => {});
+  await vi.advanceTimersByTimeAsync(1000);
+  meanwhile();
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
   return { start, answer: () => answer() };
@@ -122,6 +124,11 @@ test('a microphone that never opens is given up, and its late answer changes not
   const [track] = (await late).getAudioTracks();
   await waitFor(() => track!.readyState === 'ended');
   expect(session.getStatus()).toMatchObject({ isLiveInputActive: true, liveInputDeviceKind: 'system' });
+});
+
+test('nobody waits for ever for a microphone whose session has ended before it opened', async () => {
+  const { start } = await startSlowly(() => check.session.stopLiveInputStream());
+  await expect(start).rejects.toMatchObject({ code: 'device-unresponsive' });
 });
 
 test.each([

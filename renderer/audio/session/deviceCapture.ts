@@ -263,8 +263,8 @@ export function createDeviceCapture({
     pausePlayback();
     const request = source.begin('live-starting', 'starting');
     const silence = createDeferred<never>();
+    // Also when the session has ended meanwhile: whoever waits for the device would wait for ever.
     const giveUp = () => {
-      if (!source.isCurrent(request)) return;
       const error = createCaptureError('device-unresponsive');
       fail(request, error);
       silence.reject(error);
