@@ -2,14 +2,13 @@ import { execFile, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { endWithThisProcess } from '../endWithThisProcess';
 import { findSoundServer, openLine } from './soundServer';
 
 /** An input that was away for longer has been missed by its pages, too, which then say so. */
 const BLINK_MS = 2000;
 /** A server that was stopped takes its time until it is there again. */
 const RETURN_MS = 5000;
-/** The news end with this process, which alone holds the line that their shell reads. */
-const FOLLOW = 'pactl subscribe & exec >&-; read _; kill $!';
 const run = promisify(execFile);
 
 interface Input {
@@ -68,6 +67,18 @@ export async function keepInputs(): Promise<void> {
     }
   }
 
+  /** Ends when the server does. */
+  async function follow() {
+    own.clear();
+    const env = { ...process.env, LC_ALL: 'C' };
+    const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env });
+    news.on('error', () => {});
+    endWithThisProcess(news);
+    // The server may be on its way out, or the process.
+    for await (const text of news.stdout.setEncoding('utf8'))
+      if (/source-output|'new' on source/.test(text)) await look().catch(() => {});
+  }
+
   const path = findSoundServer(process.env);
   if (path === null) return;
   // Many systems have it. Without it, nobody can ask the server.
@@ -77,15 +88,7 @@ export async function keepInputs(): Promise<void> {
     const line = await openLine(path);
     if (!line) continue;
     line.destroy();
-    own.clear();
-    const env = { ...process.env, LC_ALL: 'C' };
-    const news = spawn('sh', ['-c', FOLLOW], { stdio: ['pipe', 'pipe', 'ignore'], env }).on(
-      'error',
-      () => {},
-    );
-    // The server may be on its way out, or the process.
-    for await (const text of news.stdout.setEncoding('utf8'))
-      if (/source-output|'new' on source/.test(text)) await look().catch(() => {});
-    news.stdin.end();
+    // There may be no room for another program right now.
+    await follow().catch(() => {});
   }
 }
