@@ -38,9 +38,10 @@ export function createLiveInputRecord() {
   let pending: PendingToggle | null = null;
 
   const settle = () => {
-    const { desiredActive, requestedSelection, settledSelection } = state;
+    const { errorCode: _, ...begun } = state;
+    const { desiredActive, requestedSelection, settledSelection } = begun;
     state = {
-      ...state,
+      ...begun,
       phase: desiredActive ? 'live' : 'idle',
       settled: true,
       settledSelection: desiredActive ? requestedSelection : settledSelection,
@@ -59,6 +60,8 @@ export function createLiveInputRecord() {
     },
     begin(toggle: Omit<PendingToggle, 'liveControlVersion'>, selection = state.settledSelection) {
       const { requestId, desiredActive } = toggle;
+      // Asked again, a browser in which an input hangs would hang again: another one takes its place first.
+      const isHanging = desiredActive && state.errorCode === 'device-unresponsive';
       pending = { ...toggle, liveControlVersion: null };
       state = {
         requestId,
@@ -67,6 +70,7 @@ export function createLiveInputRecord() {
         settled: false,
         requestedSelection: selection,
         settledSelection: state.settledSelection,
+        ...(isHanging && { errorCode: 'device-unresponsive' }),
       };
       return pending;
     },

@@ -422,7 +422,7 @@ export function assembleOutputRuntime(options: OutputRuntimeOptions) {
       }
       // Its browser's audio process hangs, and only ends with the browser.
       const { phase, uiRuntimeStatus } = report.authoritativeStatus?.canonicalLive ?? {};
-      if (phase === 'live' && uiRuntimeStatus?.errorCode === 'device-unresponsive')
+      if (phase !== 'error' && uiRuntimeStatus?.errorCode === 'device-unresponsive')
         void native.requestFullNativeSurfaceRecovery({
           reason: "The stage's input doesn't answer.",
           classification: 'stage-lost',
