@@ -70,6 +70,7 @@ export async function keepInputs(): Promise<void> {
   /** Ends when the server does. */
   async function follow() {
     own.clear();
+    plugged.clear();
     const env = { ...process.env, LC_ALL: 'C' };
     const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env });
     news.on('error', () => {});
