@@ -30,10 +30,18 @@ export function writeStoredJson(storage: PageStorage | null, key: string, value:
   }
 }
 
-/** Calls back if what was just stored can't be kept until the next start: a full disk takes nothing more. */
-export async function ifLost(lost: () => void): Promise<void> {
+/** A full disk may have room again. */
+const LOOK_MS = 2000;
+
+/** Calls back if what was just stored can't be kept until the next start, and again once it is. */
+export async function followLoss(tell: (isLost: boolean) => void): Promise<void> {
+  const isLost = async () => (await globalThis.desktopApi?.isStored()) === false;
   try {
-    if ((await globalThis.desktopApi?.isStored()) === false) lost();
+    if (!(await isLost())) return;
+    tell(true);
+    do await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    while (await isLost());
+    tell(false);
   } catch {
     // Nobody can say.
   }

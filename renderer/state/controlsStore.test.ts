@@ -182,6 +182,9 @@ test('a preset that a full disk will have forgotten at the next start says so as
   expect(store.savePreset().presetsWriteFailed).toBe(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(store.getSnapshot().presetsWriteFailed).toBe(true);
+  isStored.mockResolvedValueOnce(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.getSnapshot().presetsWriteFailed).toBe(false);
 
   // The answer to an earlier list comes late, when there is room again.
   isStored.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, false)));

@@ -17,7 +17,7 @@ import {
   savePresetRecord,
   stepPresetBySlot,
 } from '#engine';
-import { getPageStorage, ifLost, type PageStorage, writeStoredJson } from '../page/pageStorage';
+import { followLoss, getPageStorage, type PageStorage, writeStoredJson } from '../page/pageStorage';
 import type { PersistMode } from './controlsEvents';
 import { createDebouncedPersister } from './debouncedPersister';
 import {
@@ -184,9 +184,9 @@ export function createControlsStore({
     presetsWriteFailed = !writeStoredPresets(storage, list);
     if (presetsWriteFailed) return false;
     presets = list;
-    ifLost(() => {
+    followLoss((isLost) => {
       if (presets !== list) return;
-      presetsWriteFailed = true;
+      presetsWriteFailed = isLost;
       publish();
     });
     return true;

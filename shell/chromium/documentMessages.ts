@@ -49,6 +49,8 @@ export type ShellOrder =
   | { readonly kind: 'connect-port'; readonly port: PortAddress }
   | { readonly kind: 'connect-frames'; readonly token: string }
   | { readonly kind: 'reload' }
+  /** On another computer, with the same home folder. */
+  | { readonly kind: 'stored-elsewhere'; readonly changes: StoredChanges }
   | { readonly kind: 'set-menu'; readonly menu: readonly MenuView[] }
   | { readonly kind: 'show-box'; readonly id: number; readonly box: MessageBoxOptions }
   /** It is asked elsewhere. */

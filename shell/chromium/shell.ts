@@ -101,12 +101,13 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
   const application = createApplication({
     identity,
     async closeWindows() {
+      // Some browsers are told to clear it at their end.
+      heritage.keep();
       const closing = [...windows, ...boxWindows].map((window) => window.requestClose());
       if (closing.includes(null)) return false;
       await Promise.all(closing);
       for (const window of offscreenWindows) window.destroy();
       await browsers.idle();
-      heritage.keep();
       await storedTexts.whenWritten();
       return true;
     },
@@ -128,7 +129,12 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
   const dataFolder = () => app.getPath('userData');
   const browsersFolders = () => browserDataFolders(requireBrowser(), folderWithLinks(dataFolder()));
   const mainProfile = () => join(browsersFolders().own, MAIN_BROWSER);
-  const storedTexts = createStoredTextsFile(() => join(dataFolder(), 'page-storage.json'));
+  const storedTexts = createStoredTextsFile(
+    () => join(dataFolder(), 'page-storage.json'),
+    (changes) => {
+      for (const { live } of windows) live.order({ kind: 'stored-elsewhere', changes });
+    },
+  );
   const heritage = createProfileHeritage({
     dataFolder,
     mainProfile,

@@ -1,7 +1,7 @@
 import { areCameraPosesNear, type CameraPose, isRecord, normalizeStoredCameraPose } from '#engine';
 import {
+  followLoss,
   getPageStorage,
-  ifLost,
   type PageStorage,
   readStoredJson,
   writeStoredJson,
@@ -83,7 +83,7 @@ export function createCameraViewsStore({
   const write = (views: CameraViewList) => {
     const written = writeStoredJson(storage, CAMERA_VIEWS_STORAGE_KEY, views);
     publish({ views: written ? views : snapshot.views, writeFailed: !written });
-    if (written) ifLost(() => snapshot.views === views && publish({ views, writeFailed: true }));
+    if (written) followLoss((writeFailed) => snapshot.views === views && publish({ views, writeFailed }));
     return written;
   };
   const followOtherPages = ({ key }: StorageEvent) => {

@@ -9,7 +9,7 @@ import { removeSync } from '../removeSync';
 interface ProfileHeritage {
   /** Only while no browser uses the profile. Throws where its browser would lose what nothing else has yet. */
   give(profileFolder: string): void;
-  /** Keeps what only the last browser knows, if there was one. Only once it has ended. */
+  /** Keeps what only the browser knows, if there is one. */
   keep(): void;
 }
 
@@ -75,7 +75,7 @@ export function createProfileHeritage(options: ProfileHeritageOptions): ProfileH
   const keptSalts = () => join(options.dataFolder(), 'device-salts');
   const keepSalts = (profileFolder: string) => {
     const salts = join(profileFolder, DEVICE_SALTS);
-    if (!existsSync(keptSalts()) && readSalts(salts)) copyWhole(salts, keptSalts());
+    if (!readSalts(keptSalts()) && readSalts(salts)) copyWhole(salts, keptSalts());
   };
 
   let hasGiven = false;

@@ -62,6 +62,7 @@ if (window === window.top) {
   let menu: readonly MenuView[] = [];
   /** What takes each question away. */
   const boxes = new Map<number, () => void>();
+  let hearStored = (_: StoredChanges) => {};
 
   const link = createDocumentLink({ settings, relay, obey });
   const openWindow = (address: string) => link.report({ kind: 'window-wanted', address: String(address) });
@@ -72,6 +73,7 @@ if (window === window.top) {
     if (order.kind === 'connect-port') relay.connect(order.port);
     else if (order.kind === 'connect-frames') frames.connect(settings.socketAddress + order.token);
     else if (order.kind === 'reload') location.reload();
+    else if (order.kind === 'stored-elsewhere') hearStored(order.changes);
     else if (order.kind === 'set-menu') menuBar.setMenu((menu = order.menu));
     else if (order.kind === 'hide-box') {
       boxes.get(order.id)?.();
@@ -103,10 +105,15 @@ if (window === window.top) {
     const tell = (changes: StoredChanges) => link.report({ kind: 'stored', changes });
     // What was said last on a line that broke has been heard by nobody.
     link.onReconnect(() => tell(told));
-    return keepStorage(texts, (changes) => {
+    const { hear, ...storage } = keepStorage(texts, (changes) => {
       Object.assign(told, changes);
       tell(changes);
     });
+    hearStored = (changes) => {
+      for (const key of Object.keys(changes)) delete told[key];
+      hear(changes);
+    };
+    return storage;
   }
 
   globalThis.shellPage = {

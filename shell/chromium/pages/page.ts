@@ -152,7 +152,10 @@ export function createLivePage(options: LivePageOptions): LivePage {
       const key = { key: 'Unidentified', commands: [command] };
       session?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).catch(() => {});
     },
-    order: links.order,
+    order(order) {
+      if (order.kind === 'stored-elsewhere' && session) placeStored(session).catch(() => {});
+      return links.order(order);
+    },
     connectFrames: links.connectFrames,
     async follow(next, frameId) {
       session = next;

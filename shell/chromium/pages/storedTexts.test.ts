@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { StoredChanges } from '../documentMessages';
 import { createStoredTextsFile } from './storedTexts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tessel-stored-'));
@@ -26,6 +27,28 @@ test('the newest of what pages store is written, as soon as the disk takes it', 
   expect(onDisk()).toEqual({ preset: 'large' });
   expect(statSync(path).mode & 0o077).toBe(0);
   expect(createStoredTextsFile(() => path).read()).toEqual({ preset: 'large' });
+});
+
+test('two computers with one home folder lose nothing of each other', async () => {
+  mkdirSync(join(folder, 'data'), { recursive: true });
+  const heard: StoredChanges[] = [];
+  const first = createStoredTextsFile(
+    () => path,
+    (changes) => heard.push(changes),
+  );
+  first.change({ preset: 'small', view: 'from above' });
+  await first.whenWritten();
+  const second = createStoredTextsFile(() => path);
+  second.change({ preset: 'large', view: null, mode: 'listen' });
+  await second.whenWritten();
+
+  first.change({ mode: 'perform' });
+  expect(await first.whenWritten()).toBe(true);
+  expect(heard).toEqual([{ preset: 'large', view: null }]);
+  expect(first.read()).toEqual({ preset: 'large', mode: 'perform' });
+  expect(onDisk()).toEqual(first.read());
+  // It hears of the other one also without a change of its own.
+  await vi.waitFor(() => expect(second.read()).toEqual(first.read()), 20_000);
 });
 
 test.each(['{"preset": "sm', '', '["small"]', '{"preset": {"name": "small"}}'])(

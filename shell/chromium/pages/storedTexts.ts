@@ -1,7 +1,10 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, watchFile } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredChanges, StoredTexts } from '../documentMessages';
 import { onceReleasedSync } from '../onceReleased';
 import { replaceFile } from '../replaceFile';
+import { applyChanges, findChanges } from '../storedChanges';
 
 /**
  * What pages have stored, in a file of the data folder. It belongs to the person: browsers come and go, and none can be
@@ -12,12 +15,16 @@ interface StoredTextsFile {
   exists(): boolean;
   read(): StoredTexts;
   change(changes: StoredChanges): void;
-  /** Settles when all is written, or can't be: whether it is. */
+  /** Settles when all is written, or can't be for now: whether it is. */
   whenWritten(): Promise<boolean>;
 }
 
 /** A full disk may have room again. */
 const RETRY_MS = 5000;
+/** A network's drive may never answer. */
+const PATIENCE_MS = 10_000;
+/** How often to look whether another computer has changed the file. */
+const LOOK_MS = 2000;
 
 function parse(text: string): StoredTexts {
   const texts: unknown = JSON.parse(text);
@@ -27,9 +34,14 @@ function parse(text: string): StoredTexts {
   throw new Error('It holds something else.');
 }
 
-export function createStoredTextsFile(path: () => string): StoredTextsFile {
+/** Calls back with what was changed on another computer: a home folder can be in use on several. */
+export function createStoredTextsFile(
+  path: () => string,
+  changedElsewhere: (changes: StoredChanges) => void = () => {},
+): StoredTextsFile {
   let texts: StoredTexts | null = null;
-  let written: StoredTexts | null = null;
+  /** As the file holds them, as far as is known. */
+  let written: StoredTexts = {};
   let writing: Promise<boolean> | null = null;
   let retry: NodeJS.Timeout | undefined;
 
@@ -49,14 +61,35 @@ export function createStoredTextsFile(path: () => string): StoredTextsFile {
       return {};
     }
   }
-  const read = () => (texts ??= written = load());
+  function read(): StoredTexts {
+    if (texts) return texts;
+    texts = written = load();
+    watchFile(path(), { interval: LOOK_MS, persistent: false }, write);
+    return texts;
+  }
+
+  /** Takes over what was changed elsewhere, but for what has changed here as well. */
+  async function catchUp() {
+    const found = await readFile(path(), 'utf8')
+      .then(parse)
+      .catch(() => null);
+    // Missing or damaged, it gets everything anew with the next change.
+    if (!found || Object.keys(findChanges(written, found)).length === 0) return;
+    const before = read();
+    const isWritten = before === written;
+    texts = isWritten ? found : applyChanges(found, findChanges(written, before));
+    written = found;
+    changedElsewhere(findChanges(before, texts));
+  }
 
   /** However many changes come while the disk is busy, the newest state is written once. */
   async function writeNewest(): Promise<boolean> {
     clearTimeout(retry);
+    if (!texts) return true;
     try {
-      while (written !== texts) {
-        const newest = texts;
+      await catchUp();
+      while (written !== read()) {
+        const newest = read();
         await replaceFile(path(), JSON.stringify(newest));
         written = newest;
       }
@@ -72,14 +105,9 @@ export function createStoredTextsFile(path: () => string): StoredTextsFile {
     exists: () => existsSync(path()),
     read,
     change(changes) {
-      const changed = new Map(Object.entries(read()));
-      for (const [key, text] of Object.entries(changes)) {
-        if (text === null) changed.delete(key);
-        else changed.set(key, text);
-      }
-      texts = Object.fromEntries(changed);
+      texts = applyChanges(read(), changes);
       write();
     },
-    whenWritten: write,
+    whenWritten: () => Promise.race([write(), sleep(PATIENCE_MS, false, { ref: false })]),
   };
 }
