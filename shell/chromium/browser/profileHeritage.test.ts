@@ -37,6 +37,8 @@ test('a new browser knows the devices and the stored pages of the last one, howe
     heritage.give(join(folder, name));
     return heritage;
   };
+  // A power cut has left nothing else of them.
+  put('device-salts', '');
   put('snap/Default/MediaDeviceSalts', `salts of ${PAGE_HOST}`);
   put('snap/Default/Local Storage/leveldb/000003.log', 'presets');
   start('second', 'snap');
