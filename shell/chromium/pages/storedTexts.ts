@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, renameSync, watchFile } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredChanges, StoredTexts } from '../documentMessages';
 import { onceReleasedSync } from '../onceReleased';
@@ -76,8 +77,7 @@ export function createStoredTextsFile(
     // Missing or damaged, it gets everything anew with the next change.
     if (!found || Object.keys(findChanges(written, found)).length === 0) return;
     const before = read();
-    const isWritten = before === written;
-    texts = isWritten ? found : applyChanges(found, findChanges(written, before));
+    texts = before === written ? found : applyChanges(found, findChanges(written, before));
     written = found;
     changedElsewhere(findChanges(before, texts));
   }
@@ -90,7 +90,7 @@ export function createStoredTextsFile(
       await catchUp();
       while (written !== read()) {
         const newest = read();
-        await replaceFile(path(), JSON.stringify(newest));
+        await replaceFile(path(), JSON.stringify(newest), `${path()}.${hostname()}.new`);
         written = newest;
       }
       return true;
