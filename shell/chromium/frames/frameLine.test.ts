@@ -86,6 +86,20 @@ test('a page that goes in the middle leaves nobody waiting', async () => {
   expect(returned).toHaveBeenCalledOnce();
 });
 
+test('a page that gives no answer gets another line, and so another worker', async () => {
+  const terminate = vi.fn(leave);
+  Object.assign(socket, { terminate });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const shown = line.show(addPicture('one'), null, () => {});
+    vi.runAllTimers();
+    await expect(shown).rejects.toThrow('The page is gone.');
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(terminate).toHaveBeenCalledOnce();
+});
+
 test.each<[string, (name: string) => void]>([
   ['whose files never reach the disk', (name) => say(['placed', name])],
   ['that may keep no files', (name) => say(['refused', name, 'Access denied'])],
@@ -131,6 +145,8 @@ test('a frame of the page is lent until it is released, and has another file onc
   frames[0]!.release();
   expect(offers()).toBe(before + 1);
   const { path } = frames[0]!;
+  say(['unwritten', name]);
+  await draw(6);
   leave();
   expect(existsSync(path)).toBe(false);
 });

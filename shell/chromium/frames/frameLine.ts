@@ -52,6 +52,9 @@ const PAGE_GONE = 'The page is gone.';
 /** Until a full disk may have room again. */
 const RETRY_DELAY_MS = 500;
 
+/** Twenty pages that begin at once on a single core take some seconds for their first picture. */
+const ANSWER_PATIENCE_MS = 10_000;
+
 const refusal = (reason: string) => new Error(`The page has no place for pictures: ${reason}`);
 
 /** The browser names pages' files in its own way: they are known by what is in them. */
@@ -86,13 +89,23 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
   let refusals = 0;
   let tellOfRefusal = () => {};
 
+  /**
+   * A browser hangs the page's worker for good when a file vanishes while that opens or closes it. This line then ends,
+   * and the next one has a worker of its own.
+   */
+  function expectAnswer(answer: Promise<void>): Promise<void> {
+    const timer = setTimeout(() => socket.terminate(), ANSWER_PATIENCE_MS).unref();
+    return answer.finally(() => clearTimeout(timer));
+  }
+
   async function place(path: string): Promise<string> {
     restorePageFiles(filesFolder);
     const name = randomBytes(NAME_BYTES / 2).toString('hex');
-    await new Promise<void>((resolve, reject) => {
+    const answer = new Promise<void>((resolve, reject) => {
       placing.set(name, (error) => (error ? reject(error) : resolve()));
       tell(['place', name]);
     });
+    await expectAnswer(answer);
     const link = findFile(filesFolder, name);
     // Those of a private window never reach the disk.
     if (!link) throw refusal('its files lie elsewhere.');
@@ -154,6 +167,8 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
 
   /** Nobody can read a frame whose file has gone: the page gives it out once more, into another one. */
   function replaceFrame(name: string) {
+    if (socket.readyState !== socket.OPEN) return;
+    removePicture(pageFrames.get(name)!);
     pageFrames.delete(name);
     forget(name);
     offerFile(pageFrameFolder!).then(repeat);
@@ -186,6 +201,9 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       placing.delete(name);
     } else if (message[0] === 'frame') {
       takeWritten(message[1], message[2], message[3], message[4]);
+    } else if (message[0] === 'unwritten') {
+      // At once, a full disk would let it fail again without end.
+      setTimeout(replaceFrame, RETRY_DELAY_MS, message[1]).unref();
     } else {
       const [kind, id] = message;
       if (kind === 'shown') shown.get(id)?.resolve();
@@ -214,6 +232,7 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       try {
         const name = await nameOf(path);
         tell(['show', id, name, width, height, metadata]);
+        expectAnswer(arrived).catch(() => {});
       } catch (error) {
         giveUp(id, error as Error);
       }

@@ -20,4 +20,6 @@ export type FromFrameWorker =
   | readonly ['failed', id: number, message: string]
   /** The document has let go of a picture. */
   | readonly ['returned', id: number]
-  | readonly ['frame', name: string, width: number, height: number, note: unknown];
+  | readonly ['frame', name: string, width: number, height: number, note: unknown]
+  /** A frame could not be written there. */
+  | readonly ['unwritten', name: string];

@@ -70,6 +70,9 @@ export function createOffscreenWindow(context: OffscreenWindowContext): {
         },
         () => emit('paint-refused'),
       );
+      await opened.closed;
+      // Its document may still be there.
+      if (line === opened && !isEnding) listen();
     } catch {
       // The document is gone, or there is none yet. The next one is listened to when it comes.
     }

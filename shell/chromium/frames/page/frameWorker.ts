@@ -99,7 +99,7 @@ async function write(frame: VideoFrame, note: unknown) {
     newest = name;
     tell(['frame', name, width, height, note]);
   } catch (error) {
-    free.push(name);
+    tell(['unwritten', name]);
     console.warn('A frame could not be given out.', error);
   }
 }
