@@ -1,4 +1,4 @@
-import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import {
   chmodSync,
@@ -8,6 +8,8 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -108,7 +110,9 @@ describe.skipIf(process.platform !== 'linux')('a packed Tessel', () => {
     expect(start(first)).toBe('first');
 
     const startNext = (name: string, ...args: string[]) => {
-      execFileSync('touch', ['-d', '-1 day', ...readdirSync(cache).map((entry) => join(cache, entry))]);
+      // A day later. Nobody starts two versions in the same moment.
+      for (const path of readdirSync(cache).map((entry) => join(cache, entry)))
+        utimesSync(path, 0, statSync(path).mtimeMs / 1000 - 24 * 3600);
       expect(start(pack(name), undefined, ...args)).toBe(name);
       return readdirSync(cache);
     };
