@@ -224,6 +224,7 @@ export function ensureWindowTools() {
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     'pulseaudio-utils': 'parec',
+    dbus: 'dbus-send',
     'gnome-keyring': 'gnome-keyring-daemon',
     openssl: 'openssl',
   };
