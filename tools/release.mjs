@@ -11,13 +11,12 @@ import { ensurePackages, ROOT } from './prepare.mjs';
 /** How many releases one page of a catalog describes. */
 const PAGE_RELEASES = 50;
 
-/** What the application knows of releases. Each takes its seconds, and is loaded once. */
-const loaded = new Map();
-async function load(module) {
+let loading;
+/** What the application knows of releases. */
+async function loadMaker() {
   const { runnerImport } = await import('vite');
-  if (!loaded.has(module))
-    loaded.set(module, runnerImport(join(ROOT, 'desktop/update', module), { logLevel: 'error' }));
-  return (await loaded.get(module)).module;
+  loading ??= runnerImport(join(ROOT, 'desktop/update/release/releaseMaker.ts'), { logLevel: 'error' });
+  return (await loading).module;
 }
 
 const readJson = (file) => JSON.parse(readFileSync(file, 'utf8'));
@@ -40,11 +39,15 @@ export function makeKey(file) {
 
 /** Opens the folder that a server gives out as its root. */
 async function openSite(keyFile, site) {
-  const { KEY_ID } = await load('releaseSettings.ts');
-  const { createSignedCatalog, describeRelease } = await load('release/releaseMaker.ts');
-  const { catalogFolder } = await load('release/metadataFields.ts');
-  const { validateNativeIndex, validateNativePage } = await load('release/nativeCatalog.ts');
-  const { verifyMetadata } = await load('release/metadataSignatures.ts');
+  const {
+    KEY_ID,
+    catalogFolder,
+    createSignedCatalog,
+    describeRelease,
+    validateNativeIndex,
+    validateNativePage,
+    verifyMetadata,
+  } = await loadMaker();
   const privateKey = createPrivateKey(readFileSync(keyFile));
   const place = (address) => join(site, new URL(address).pathname);
 

@@ -7,7 +7,12 @@ import { sha256, signingInput } from './metadataSignatures';
 import type { NativePageRelease } from './nativeCatalog';
 import { type NativeTargetDescriptor, nativeTargetId } from './nativeTarget';
 
-// The maker's side of a release: what `tools/release.mjs` writes, and what an installed application then proves.
+// The maker's side of a release: what `tools/release.mjs` writes, and what an installed application then proves. The
+// tool loads this module alone, since each takes seconds.
+export { KEY_ID } from '../releaseSettings';
+export { catalogFolder } from './metadataFields';
+export { verifyMetadata } from './metadataSignatures';
+export { validateNativeIndex, validateNativePage } from './nativeCatalog';
 
 const DAY_MS = 86_400_000;
 
