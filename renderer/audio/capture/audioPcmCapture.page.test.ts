@@ -33,9 +33,8 @@ test('the tap on the audio thread hands over the commanded frames, block by bloc
     if (!postSourceSilence) left.push(...channels[0]!);
     release();
   });
-  await vi.waitFor(() => expect(left).toHaveLength(3000 - 640));
+  await vi.waitFor(() => expect(onEvent.mock.calls.map(([{ type }]) => type)).toEqual(['started', 'ended']));
   expect(left).toEqual([...noise[0]!.subarray(640, 3000)]);
-  expect(onEvent.mock.calls.map(([event]) => event.type)).toEqual(['started', 'ended']);
   expect(capture.read()).toMatchObject({ phase: 'draining', inFlight: 0, failure: null });
   capture.dispose();
   expect(() => capture.pause()).toThrow('PCM capture is disposed');
