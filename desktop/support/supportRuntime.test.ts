@@ -6,7 +6,13 @@ import { createDesktopSupportRuntime, type DesktopSupportRuntimeOptions } from '
 
 // The runtime insists on https; the server of these tests is reached by plain http behind that.
 let server: Server;
-let answer: { status: number; body: string; location?: string } | null;
+interface Answer {
+  readonly status: number;
+  readonly body: string;
+  readonly location?: string;
+}
+const WELCOME: Answer = { status: 200, body: '{"ok":true,"reportId":"R-1"}' };
+let answer: Answer | null;
 let received: string[];
 
 beforeAll(async () => {
@@ -16,8 +22,10 @@ beforeAll(async () => {
     request.on('end', () => {
       received.push(body);
       if (!answer) return;
-      response.writeHead(answer.status, answer.location ? { location: answer.location } : {});
-      response.end(answer.body);
+      // Whoever follows a report elsewhere is welcome there.
+      const { status, location, body: text } = request.url === '/' ? answer : WELCOME;
+      response.writeHead(status, location ? { location } : {});
+      response.end(text);
     });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -28,7 +36,7 @@ afterAll(() => {
 });
 beforeEach(() => {
   received = [];
-  answer = { status: 200, body: '{"ok":true,"reportId":"R-1"}' };
+  answer = WELCOME;
 });
 
 const URL_VARIABLE = 'TESSEL_DESKTOP_BUG_REPORT_URL';
@@ -98,12 +106,7 @@ describe('a report', () => {
     ],
     ['gets an empty answer', { status: 200, body: '' }, 'failed', null],
     ['gets a status that is none', { status: 200, body: '{"ok":false,"status":7}' }, 'unknown', null],
-    [
-      'is sent elsewhere',
-      { status: 307, body: '', location: 'http://127.0.0.1:1/' },
-      'network_error',
-      'fetch failed',
-    ],
+    ['is sent elsewhere', { status: 307, body: '', location: '/elsewhere' }, 'network_error', 'fetch failed'],
     ['is never answered', null, 'network_error', 'The operation was aborted due to timeout'],
   ])('that %s says so, and is remembered', async (_, reply, status, message) => {
     answer = reply;
