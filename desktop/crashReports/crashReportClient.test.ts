@@ -7,11 +7,13 @@ import { createCrashReportClient } from './crashReportClient';
 import { identifyCrashReports } from './crashReportIdentity';
 import { sanitizeCrashReportEvent } from './redactValue';
 
-test('an error arrives with the names of its files, and not with the way to them', async () => {
+test('an error arrives with the names of its files but not the way to them, and goes nowhere else', async () => {
   let received = '';
+  let requests = 0;
   const server = createServer((request, response) => {
+    requests++;
     request.setEncoding('utf8').on('data', (part) => (received += part));
-    request.on('end', () => response.end('{}'));
+    request.on('end', () => response.writeHead(302, { location: '/elsewhere' }).end());
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const client = createCrashReportClient({
@@ -31,6 +33,7 @@ test('an error arrives with the names of its files, and not with the way to them
   client.captureException(error);
   await client.flush(10_000);
   server.close();
+  expect(requests).toBe(1);
   expect(received).toContain('"filename":"crashReportClient.test.ts"');
   expect(received).toContain('"filename":"main.js"');
   expect(received).toContain('"filename":"late.js"');
