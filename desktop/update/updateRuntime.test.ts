@@ -18,7 +18,7 @@ function open(options: Partial<UpdateRuntimeOptions> = {}) {
   let revision = 0;
   let isLive = false;
   let safetyChanged = () => {};
-  const locks = { isLocked: false, hasInvoked: false };
+  const locks = { isLocked: false };
 
   function createTransport({ target, isCurrent, onProgress }: Partial<UpdateTransportOptions>) {
     let arrive = (_: StagedUpdateHandle) => {};
@@ -78,7 +78,6 @@ function open(options: Partial<UpdateRuntimeOptions> = {}) {
     outputSafety,
     installCoordinator: {
       isLocked: () => locks.isLocked,
-      hasInvoked: () => locks.hasInvoked,
       restartToUpdate: async () => ({ ok: false, reason: 'update-ready-invalid' }),
     },
     openExternal,
@@ -215,11 +214,25 @@ describe('updates', () => {
     expect(isWanted).toBe(true);
     await updates.goLive(true);
     await trial;
-    updates.reportInstallFailure();
+    expect(updates.reportInstallFailure()).toBe(false);
     const untouched = { phase: 'ready-to-install', installObstacle: null, installRecoveryRequired: false };
     expect(updates.getStatus()).toMatchObject({ ...untouched, canRestart: false });
     await updates.goLive(false);
     expect(updates.getStatus().canRestart).toBe(true);
+
+    findObstacle.mockClear();
+    const answered = updates.refreshAuthorization();
+    await updates.goLive(true);
+    await updates.goLive(false);
+    await answered;
+    await expect(updates.requireStart()).rejects.toThrow('aborted');
+    expect(findObstacle).not.toHaveBeenCalled();
+    expect(updates.reportInstallFailure()).toBe(false);
+    await updates.refreshAuthorization();
+    await updates.requireStart();
+    updates.locks.isLocked = true;
+    await updates.goLive(true);
+    expect(updates.reportInstallFailure()).toBe(true);
   });
 
   test('that people cancel come back only when people ask', async () => {
