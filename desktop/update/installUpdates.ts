@@ -108,8 +108,7 @@ export function installUpdates(options: UpdatesOptions): Updates {
     disposeOperations: options.disposeOperations,
     onHandoffRequested: quitSequence.letThrough,
     onFailure() {
-      runtime.reportInstallFailure();
-      options.onInstallFailed?.();
+      if (runtime.reportInstallFailure()) options.onInstallFailed?.();
     },
   });
   const reconciliation = installCoordinator.reconcile();
