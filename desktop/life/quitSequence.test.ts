@@ -33,6 +33,7 @@ test('the application asks, takes everything down, and only then ends', async ()
   const { sequence, requestQuit, log, end } = runningApplication();
   await requestQuit();
   expect(sequence.isQuitting()).toBe(true);
+  expect(sequence.findRefusal()).toBe('output-runtime-stopping');
   await end;
   expect(log).toEqual(['asked', 'held', 'taken down', 'ended']);
 });
@@ -69,6 +70,7 @@ test('while admissions are locked no quit begins, but one that is let through en
   const { sequence, requestQuit, log } = runningApplication();
   const unlock = sequence.lockAdmissions();
   expect(sequence.isQuitting()).toBe(true);
+  expect(sequence.findRefusal()).toBe('update-install-in-progress');
   await requestQuit();
   expect(log).toEqual(['held']);
   unlock();

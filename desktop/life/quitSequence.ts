@@ -17,6 +17,8 @@ export interface QuitSequence {
   isThrough(): boolean;
   /** Whether the application is on its way out, so that nothing new may be started. */
   isQuitting(): boolean;
+  /** The reason for that, as a code; null while all may be started. */
+  findRefusal(): 'update-install-in-progress' | 'output-runtime-stopping' | null;
 }
 
 interface QuitSequenceOptions {
@@ -49,6 +51,11 @@ export function createQuitSequence({
     return sequence;
   }
 
+  function findRefusal() {
+    if (isLocked) return 'update-install-in-progress';
+    return through || sequence ? 'output-runtime-stopping' : null;
+  }
+
   return {
     async handleBeforeQuit(event) {
       if (through) return;
@@ -67,6 +74,7 @@ export function createQuitSequence({
       };
     },
     isThrough: () => through,
-    isQuitting: () => through || isLocked || sequence !== null,
+    isQuitting: () => findRefusal() !== null,
+    findRefusal,
   };
 }

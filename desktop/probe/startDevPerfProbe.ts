@@ -8,22 +8,17 @@ import { createRendererProbeCommands } from './rendererProbeCommands';
 export function startDevPerfProbe({
   shell,
   getMainWindow,
-  ensureOutputController,
+  ensureOutputController: output,
 }: {
   readonly shell: Pick<Shell, 'app'>;
   readonly getMainWindow: () => AppWindow | null;
-  readonly ensureOutputController: () => Promise<ParentOutputRuntime | null>;
+  readonly ensureOutputController: () => Promise<ParentOutputRuntime>;
 }): Promise<DevPerfProbe> {
   const renderer = createRendererProbeCommands(getMainWindow);
   const memory = createDevRendererMemoryProbe({
     getWindow: renderer.getMainDesktopWindow,
     getAppMetrics: shell.app.getProcesses,
   });
-  const output = async () => {
-    const controller = await ensureOutputController();
-    if (!controller) throw new Error('Desktop dev perf probe output controller is unavailable.');
-    return controller;
-  };
   return createDevPerfProbeServer({
     enabled: true,
     operations: {

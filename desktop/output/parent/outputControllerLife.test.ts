@@ -11,7 +11,7 @@ test('there is never more than one controller, and none when the application end
       const end = ends[made++]!;
       return { number: made, dispose: () => end.promise };
     },
-    isStopping: () => stopping,
+    findRefusal: () => (stopping ? 'output-runtime-stopping' : null),
   });
   const first = await life.ensure();
   expect(await life.ensure()).toBe(first);
@@ -25,10 +25,10 @@ test('there is never more than one controller, and none when the application end
   expect(await next).toMatchObject({ number: 2 });
 
   const failed = expect(life.dispose()).rejects.toThrow('It would not end.');
-  const late = life.ensure();
+  const late = expect(life.ensure()).rejects.toMatchObject({ code: 'output-runtime-stopping' });
   stopping = true;
   ends[1]!.reject(new Error('It would not end.'));
-  await failed;
-  expect([await late, life.get(), made]).toEqual([null, null, 2]);
+  await Promise.all([failed, late]);
+  expect([life.get(), made]).toEqual([null, 2]);
   await life.dispose();
 });

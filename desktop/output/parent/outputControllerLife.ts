@@ -2,18 +2,18 @@
 interface OutputControllerLife<Controller> {
   /** The one there is, or null. */
   get(): Controller | null;
-  /** Null once the application is on its way out. */
-  ensure(): Promise<Controller | null>;
+  /** Fails once nothing new may be started, with the code of the reason. */
+  ensure(): Promise<Controller>;
   /** Settles when it has taken everything down. */
   dispose(): Promise<void>;
 }
 
 export function createOutputControllerLife<Controller extends { dispose(): Promise<void> }>({
   create,
-  isStopping,
+  findRefusal,
 }: {
   create(): Controller;
-  isStopping(): boolean;
+  findRefusal(): string | null;
 }): OutputControllerLife<Controller> {
   let controller: Controller | null = null;
   let disposal: Promise<void> | null = null;
@@ -32,7 +32,8 @@ export function createOutputControllerLife<Controller extends { dispose(): Promi
     async ensure() {
       // Two of them would fight for the same helper.
       await disposal?.catch(() => {});
-      if (isStopping()) return null;
+      const code = findRefusal();
+      if (code) throw Object.assign(new Error(code), { code });
       controller ??= create();
       return controller;
     },

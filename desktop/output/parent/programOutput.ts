@@ -20,8 +20,8 @@ import {
 export interface ProgramOutput {
   /** Null until somebody has asked for it. */
   getController(): ParentOutputRuntime | null;
-  /** Makes it, unless there is one; null once the application is on its way out. */
-  ensureController(): Promise<ParentOutputRuntime | null>;
+  /** Makes it, unless there is one; fails once the application is on its way out. */
+  ensureController(): Promise<ParentOutputRuntime>;
   dispose(): Promise<void>;
 }
 
@@ -31,7 +31,8 @@ interface ProgramOutputOptions {
   readonly channelHost: ChannelRegistry;
   readonly audioCapture: HelperAudioCapture;
   getMainWindow(): AppWindow | null;
-  isStopping(): boolean;
+  /** Why nothing new may be started, as a code; null while it may. */
+  findRefusal(): string | null;
   /** Hears of each new controller. */
   onController?(controller: ParentOutputRuntime): void;
   onStatus?(status: OutputStatus | null): void;
@@ -44,14 +45,14 @@ export function installProgramOutput({
   channelHost,
   audioCapture,
   getMainWindow,
-  isStopping,
+  findRefusal,
   onController = () => {},
   onStatus = () => {},
   onConfigureError,
 }: ProgramOutputOptions): ProgramOutput {
   const { platform, app } = shell;
   const powerSaveBlocker = createPowerSaveBlockerRuntime({ powerSaveBlocker: shell.powerSaveBlocker });
-  const life = createOutputControllerLife({ create: createController, isStopping });
+  const life = createOutputControllerLife({ create: createController, findRefusal });
   const powerMonitor = createPowerMonitorRuntime({
     powerMonitor: shell.powerMonitor,
     getOutputController: life.get,
@@ -106,11 +107,13 @@ export function installProgramOutput({
     return controller;
   }
 
-  serveOutputPages(channelHost, life.ensure, { onConfigureError });
+  /** Pages may still ask while the application ends: then there is nothing to tell. */
+  const findController = async () => (findRefusal() === null ? life.ensure() : null);
+  serveOutputPages(channelHost, findController, { onConfigureError });
   serveMonitorHost(
     channelHost,
     PROGRAM_MONITOR_CHANNELS,
-    async () => (await life.ensure())?.programMonitor ?? null,
+    async () => (await findController())?.programMonitor ?? null,
   );
 
   return {
