@@ -45,7 +45,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
   const folder = mkdtempSync(join(tmpdir(), 'tessel-updates-'));
   const within = (...path: string[]) => join(folder, ...path);
   const [oldPackage, newPackage, program] = [within('old'), within('new'), within('apps/Tessel.AppImage')];
-  const dataFolder = within('data');
+  // Where an installed one keeps it, whatever the newer version calls itself.
+  const dataFolder = within('config/Tessel');
   const keyFile = within('release.pem');
   let settings: Settings;
   let origin: string;
@@ -129,7 +130,7 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
       },
     });
     packTessel({ dist: within('dist'), file: oldPackage, version: OLD, settings });
-    packTessel({ dist: within('dist'), file: newPackage, version: NEW, settings });
+    packTessel({ dist: within('dist'), file: newPackage, version: NEW, productName: 'Renamed', settings });
     await release(newPackage);
     // A packaged application takes no flags, but any browser.
     const browser = within('browser.sh');
@@ -138,6 +139,8 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
     env = {
       ...(await openSession()),
       XDG_CACHE_HOME: within('cache'),
+      XDG_CONFIG_HOME: within('config'),
+      TESSEL_TEST_USER_DATA_DIR: '',
       NODE_EXTRA_CA_CERTS: cert,
       TESSEL_BROWSER: browser,
     };

@@ -9,10 +9,10 @@ import { ROOT } from './prepare.mjs';
 const DOORS = {
   engine: [],
   shared: ['#engine'],
-  renderer: ['#engine', '#shared', '#shell/keyboard'],
+  renderer: ['#engine', '#shared', '#identity', '#shell/keyboard'],
   'desktop/bridges': ['#engine', '#shared', '#shell/page'],
-  desktop: ['#engine', '#shared', '#shell', '@tessel/vexan', '@tessel/audio-capture'],
-  shell: ['@tessel/pictures'],
+  desktop: ['#engine', '#shared', '#identity', '#shell', '@tessel/vexan', '@tessel/audio-capture'],
+  shell: ['#identity', '@tessel/pictures'],
   'native/pictures': [],
   'native/vexan': ['@tessel/pictures'],
   'native/audio-capture': [],

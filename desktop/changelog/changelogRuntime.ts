@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { STORAGE_NAME } from '#identity';
 import {
   createDesktopChangelogEntry,
   createDesktopChangelogSeenStatus,
@@ -11,7 +12,7 @@ import { createStoredRecord } from '../life/storedRecord';
 
 const CHANGELOG_ENTRY_MAX_BYTES = 32_768;
 const PACKAGED_CHANGELOG_RELEASES_DIR = 'changelog-releases';
-const SEEN_STORAGE_DIR = 'tessel-changelog';
+const SEEN_STORAGE_DIR = `${STORAGE_NAME}-changelog`;
 const SEEN_STORAGE_FILE = 'last-seen-v1.json';
 
 /** What the running version says is new in it, and the record of who has seen that. */

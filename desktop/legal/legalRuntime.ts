@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path';
+import { STORAGE_NAME } from '#identity';
 import {
   createDesktopLegalAcceptanceStatus,
   createDesktopLegalDocument,
@@ -12,7 +13,7 @@ import { createStoredRecord } from '../life/storedRecord';
 
 const EULA_FILE_NAME = 'EULA.txt';
 const TERMS_SUMMARY_FILE_NAME = 'TERMS_AT_A_GLANCE.txt';
-const ACCEPTANCE_STORAGE_DIR = 'tessel-legal';
+const ACCEPTANCE_STORAGE_DIR = `${STORAGE_NAME}-legal`;
 const ACCEPTANCE_STORAGE_FILE = 'terms-acceptance-v1.json';
 
 const MAX_DOCUMENT_BYTES = 131_072;

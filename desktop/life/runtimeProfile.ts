@@ -2,9 +2,6 @@ import { isAbsolute, join } from 'node:path';
 import { readErrorMessage } from '#engine';
 import type { Application } from '#shell';
 
-/** By this name the system knows the application, whatever it is called. */
-export const APP_USER_MODEL_ID = 'example.tessel.desktop';
-
 const DESKTOP_TEST_USER_DATA_DIR_ENV = 'TESSEL_TEST_USER_DATA_DIR';
 
 const DESKTOP_RUNTIME_PROFILE_NAMES = {

@@ -1,7 +1,7 @@
+import { APP_USER_MODEL_ID } from '#identity';
 import { MAKER_ADDRESSES, readBuildConfig } from '#shared';
-import { APP_USER_MODEL_ID } from '../life/runtimeProfile';
 
-// What a build settles about releases. The maker's signer uses the same prefix, algorithm name and key id.
+// What a build settles about releases. The maker's signer uses the same algorithm name and key id.
 
 /** Where catalogs, feeds and installers come from. People may open manual downloads there too. */
 export const DESKTOP_RELEASE_METADATA_ORIGIN: string = MAKER_ADDRESSES.downloads;
@@ -16,8 +16,6 @@ export const DESKTOP_RELEASE_METADATA_PUBLIC_KEYS: Readonly<Record<string, strin
   releasePublicKey ? { [KEY_ID]: releasePublicKey } : ({} as Record<string, string>),
 );
 
-/** Precedes every digest that is signed, so that a signature serves for nothing else. */
-export const SIGNING_DOMAIN_PREFIX = 'tessel-desktop-release-metadata-v1\n';
 export const SIGNATURE_ALGORITHM = 'ed25519-sha512';
 
 /** The longest document of a catalog. */

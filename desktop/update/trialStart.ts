@@ -1,19 +1,14 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { readErrorMessage } from '#engine';
+import { STORAGE_NAME, TRIAL_ARGUMENT } from '#identity';
 import type { Application, AppWindow } from '#shell';
-
-/**
- * With this an update asks a new version whether it starts on this computer. It ends with 0 once its window would be
- * there, else its last line says what is missing. Each later version has to answer the same question.
- */
-export const TRIAL_ARGUMENT = '--tessel-trial';
 
 /** Its data folder, which whoever asks takes away again. */
 export const trialFolder = (dataFolder: string) => join(dataFolder, 'update', 'trial');
 
 /** What the main window's page begins with. */
-const STORED = ['page-storage.json', 'tessel-legal', 'tessel-changelog'];
+const STORED = ['page-storage.json', `${STORAGE_NAME}-legal`, `${STORAGE_NAME}-changelog`];
 
 /**
  * A start that only shows whether it comes to its first window, and then ends. The version that people have still runs

@@ -1,7 +1,8 @@
 import { isRecord, type LiveInputDeviceKind, normalizeLiveInputDeviceKind } from '#engine';
+import { STORAGE_NAME } from '#identity';
 import { getPageStorage, readStoredJson, writeStoredJson } from '../page/pageStorage';
 
-const DEVICE_KINDS_STORAGE_KEY = 'tessel:deviceClassification';
+const DEVICE_KINDS_STORAGE_KEY = `${STORAGE_NAME}:deviceClassification`;
 
 /** Fewer words than tell a line feed: these decide how a device is captured, not how it is reported. */
 const LOOPBACK_LABEL_KEYWORDS: readonly string[] = Object.freeze([

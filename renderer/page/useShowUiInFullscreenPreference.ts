@@ -1,7 +1,8 @@
 import { useCallback, useState } from 'react';
+import { STORAGE_NAME } from '#identity';
 import { getPageStorage } from './pageStorage';
 
-const STORAGE_KEY = 'tessel.ui.showUiInFullscreen.v1';
+const STORAGE_KEY = `${STORAGE_NAME}.ui.showUiInFullscreen.v1`;
 
 function readPreference(): boolean {
   try {

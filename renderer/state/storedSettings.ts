@@ -14,11 +14,12 @@ import {
   readPersistedControls,
   serializePersistedControls,
 } from '#engine';
+import { STORAGE_NAME } from '#identity';
 import { type PageStorage, readStoredJson, writeStoredJson } from '../page/pageStorage';
 
-export const SETTINGS_STORAGE_KEY = 'tessel:settings';
-export const PRESETS_STORAGE_KEY = 'tessel:presets';
-export const RECALL_CAMERA_STORAGE_KEY = 'tessel:presets:recall-camera';
+export const SETTINGS_STORAGE_KEY = `${STORAGE_NAME}:settings`;
+export const PRESETS_STORAGE_KEY = `${STORAGE_NAME}:presets`;
+export const RECALL_CAMERA_STORAGE_KEY = `${STORAGE_NAME}:presets:recall-camera`;
 
 /** What stands under the settings' key: the controls, and beside them what was chosen for single devices. */
 interface SettingsRecord extends PersistedControls {

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { PAGE_HOST } from '#identity';
 import type {
   OffscreenWindow,
   PageBridge,
@@ -29,7 +30,6 @@ import {
   describeCrash,
   EMPTY_PAGE,
   GUARD_PAGE,
-  PAGE_HOST,
   PAGE_ORIGIN,
 } from './pages/pageAddresses';
 import { readPageScripts } from './pages/pageScripts';

@@ -28,7 +28,7 @@ export type AppFolder = 'home' | 'appData' | 'userData' | 'temp';
 export interface Application extends Events<AppEvents> {
   readonly isPackaged: boolean;
   getVersion(): string;
-  /** The name it runs under; the data folder follows it unless that was set by itself. */
+  /** What people know it by. Its folders have names of their own. */
   getName(): string;
   setName(name: string): void;
   /** The folder that holds package.json and `build/`. */

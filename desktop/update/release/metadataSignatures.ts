@@ -1,5 +1,6 @@
 import { createHash, createPublicKey, KeyObject, verify } from 'node:crypto';
-import { SIGNATURE_ALGORITHM, SIGNING_DOMAIN_PREFIX } from '../releaseSettings';
+import { SIGNING_DOMAIN_PREFIX } from '#identity';
+import { SIGNATURE_ALGORITHM } from '../releaseSettings';
 import {
   assertJsonData,
   canonicalDocumentBytes,

@@ -2,9 +2,10 @@ import { execFile } from 'node:child_process';
 import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
+import { TRIAL_ARGUMENT } from '#identity';
 import { endWithThisProcess, explainPath, removeDataFolder } from '#shell';
 import { createFailure } from '../codedFailure';
-import { TRIAL_ARGUMENT, trialFolder } from '../trialStart';
+import { trialFolder } from '../trialStart';
 import { hashDescriptor } from './hashDescriptor';
 
 /** A downloaded program, as it was verified. */

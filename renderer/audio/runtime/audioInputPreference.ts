@@ -1,4 +1,5 @@
 import { isRecord } from '#engine';
+import { STORAGE_NAME } from '#identity';
 import { type CaptureApplicationIdentity, normalizeCaptureApplicationIdentity } from '#shared';
 import { isBoundedText, type PageStorage, readStoredJson, writeStoredJson } from '../../page/pageStorage';
 
@@ -12,9 +13,9 @@ export type AudioInputPreference = { readonly version: 2; readonly label: string
   | { readonly type: 'application'; readonly identity: CaptureApplicationIdentity }
 );
 
-const PREFERENCE_KEY = 'tessel.audio.inputPreference.v2';
+const PREFERENCE_KEY = `${STORAGE_NAME}.audio.inputPreference.v2`;
 /** Where devices were remembered before there were other inputs. */
-const FORMER_PREFERENCE_KEY = 'tessel.audio.inputPreference.v1';
+const FORMER_PREFERENCE_KEY = `${STORAGE_NAME}.audio.inputPreference.v1`;
 
 function normalizeAudioInputPreference(value: unknown): AudioInputPreference | null {
   if (!isRecord(value) || value.version !== 2) return null;

@@ -13,6 +13,7 @@ import {
   type ResolvedLiveInputAnalysisClass,
   resolveLiveInputAnalysisClass,
 } from '#engine';
+import { STORAGE_NAME } from '#identity';
 import type { CaptureSourceList } from '#shared';
 import { type PageStorage, readStoredJson } from '../../page/pageStorage';
 import { readStoredAcousticIntent, readStoredAnalysisOverrides } from '../../state/storedSettings';
@@ -21,8 +22,8 @@ import { type AudioInputPreference, readAudioInputPreference } from './audioInpu
 import type { MicPermissionState, SourceUndo } from './audioRuntimeContexts';
 import { EMPTY_LOCAL_FILE_QUEUE, type LocalFileEntry, type LocalFileQueue } from './localFiles';
 
-export const INTRODUCTION_KEY = 'tessel.audio.introductionCompleted.v1';
-export const LAST_SOURCE_KIND_KEY = 'tessel.audio.lastSourceKind.v1';
+export const INTRODUCTION_KEY = `${STORAGE_NAME}.audio.introductionCompleted.v1`;
+export const LAST_SOURCE_KIND_KEY = `${STORAGE_NAME}.audio.lastSourceKind.v1`;
 export const NO_FILE_LABEL = 'Upload Audio';
 
 /** Everything the interface is shown of the page's sound, before anything is concluded from it. */

@@ -1,9 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import { STORAGE_NAME } from '#identity';
 import { getPageStorage } from '../../page/pageStorage';
 import type { AppMode } from '../../performer/status/performSupport';
 
 /** Earlier versions came back in the mode that they were left in. */
-const RETIRED_STORAGE_KEY = 'tessel:appMode';
+const RETIRED_STORAGE_KEY = `${STORAGE_NAME}:appMode`;
 
 interface AppModeState {
   readonly appMode: AppMode;

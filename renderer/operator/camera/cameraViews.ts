@@ -1,4 +1,5 @@
 import { areCameraPosesNear, type CameraPose, isRecord, normalizeStoredCameraPose } from '#engine';
+import { STORAGE_NAME } from '#identity';
 import {
   followLoss,
   getPageStorage,
@@ -7,7 +8,7 @@ import {
   writeStoredJson,
 } from '../../page/pageStorage';
 
-export const CAMERA_VIEWS_STORAGE_KEY = 'tessel:camera-views';
+export const CAMERA_VIEWS_STORAGE_KEY = `${STORAGE_NAME}:camera-views`;
 export const CAMERA_VIEW_NAME_LENGTH = 40;
 
 /** A camera pose with a name, kept on this machine. */

@@ -1,6 +1,7 @@
+import { STORAGE_NAME } from '#identity';
 import { getPageStorage } from '../../page/pageStorage';
 
-const STORAGE_KEY = 'tessel.ui.sourcesOpened.v1';
+const STORAGE_KEY = `${STORAGE_NAME}.ui.sourcesOpened.v1`;
 
 /** Whether somebody has ever found the way to the sources, so that nothing has to point at it any more. */
 export function readSourcesOpened(): boolean {

@@ -1,7 +1,8 @@
+import { STORAGE_NAME } from '#identity';
 import type { AppliedRequestIds, AuthoritativeCommandDomain } from '#shared';
 
 export const REQUEST_ID_BLOCK_SIZE = 2 ** 20;
-export const REQUEST_ID_UPPER_BOUND_STORAGE_KEY = 'tessel:authoritative-request-id-upper-bound';
+export const REQUEST_ID_UPPER_BOUND_STORAGE_KEY = `${STORAGE_NAME}:authoritative-request-id-upper-bound`;
 
 export type RequestIdStorage = Pick<Storage, 'getItem' | 'setItem'>;
 

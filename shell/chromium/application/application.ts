@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { accessSync, chmodSync, constants, mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { DATA_FOLDER } from '#identity';
 import type { AppEvents, Application, ProcessMetrics } from '../../contract';
 import { createEvents, type EventSource, isHeldBack } from '../events';
 import { explainPath } from '../explainPath';
@@ -102,7 +103,7 @@ export function createApplication(options: LiveApplicationOptions): LiveApplicat
     getAppPath: () => identity.appPath,
     getPath: (folder) =>
       folder === 'userData'
-        ? (userData ?? join(systemFolder('appData', process.env, process.platform), name))
+        ? (userData ?? join(systemFolder('appData', process.env, process.platform), DATA_FOLDER))
         : systemFolder(folder, process.env, process.platform),
     setPath(_folder, path) {
       beforeReady('The data folder');

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { STORAGE_NAME } from '#identity';
 import { removeWhereClosed } from '../frames/frameFolder';
 import { onceReleasedSync } from '../onceReleased';
 
@@ -25,7 +26,7 @@ function knowsLinks(folder: string): boolean {
 /** What needs links lies there where a data folder's drive knows none. */
 export function homeForLinks(dataFolder: string): string {
   const name = createHash('sha256').update(dataFolder).digest('hex').slice(0, 16);
-  return join(process.env.LOCALAPPDATA || join(homedir(), '.local/share'), 'tessel', name);
+  return join(process.env.LOCALAPPDATA || join(homedir(), '.local/share'), STORAGE_NAME, name);
 }
 
 const found = new Map<string, string>();

@@ -1,4 +1,5 @@
-import { GUARD_HOST, PAGE_HOST } from '../pages/pageAddresses';
+import { PAGE_HOST } from '#identity';
+import { GUARD_HOST } from '../pages/pageAddresses';
 
 /** Everything that decides how the browser is started. */
 interface BrowserStart {

@@ -3,10 +3,10 @@ import { lstat, readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { PAGE_HOST } from '#identity';
 import type { Rectangle } from '../../contract';
 import { explainPath } from '../explainPath';
 import { isAlive } from '../isAlive';
-import { PAGE_HOST } from '../pages/pageAddresses';
 import { killBrowser } from './browserProcess';
 import { ROOM_PATIENCE_MS } from './patience';
 

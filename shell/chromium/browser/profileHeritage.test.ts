@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { PAGE_HOST } from '../pages/pageAddresses';
+import { PAGE_HOST } from '#identity';
 import { whenProfileIsFree } from './browserProfile';
 import { createProfileHeritage } from './profileHeritage';
 

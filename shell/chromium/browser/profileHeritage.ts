@@ -1,8 +1,8 @@
 import { cpSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { PAGE_HOST } from '#identity';
 import { explainPath } from '../explainPath';
 import { onceReleasedSync } from '../onceReleased';
-import { PAGE_HOST } from '../pages/pageAddresses';
 import { removeSync } from '../removeSync';
 
 /** What a browser's profile must not begin without, since people would miss it in the application. */

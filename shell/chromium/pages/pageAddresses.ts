@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
+import { PAGE_HOST } from '#identity';
 
 /** The one origin of every page: secure, the same at each start, and known to no other program. */
-export const PAGE_HOST = 'app.tessel.localhost';
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 
 /** Another site, so that its one document, which watches over a page, has a process of its own. */

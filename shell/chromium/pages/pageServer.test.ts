@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PAGE_HOST, PAGE_ORIGIN } from './pageAddresses';
+import { PAGE_HOST } from '#identity';
+import { PAGE_ORIGIN } from './pageAddresses';
 import { createPageServer } from './pageServer';
 import { createTokenSockets } from './tokenSockets';
 

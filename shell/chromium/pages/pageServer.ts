@@ -4,7 +4,8 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 import { pipeline } from 'node:stream';
-import { GUARD_HOST, PAGE_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
+import { PAGE_HOST } from '#identity';
+import { GUARD_HOST, PAGE_ORIGIN, SHELL_PATH } from './pageAddresses';
 import type { TokenSockets } from './tokenSockets';
 
 const MEDIA_TYPES: Record<string, string> = {
