@@ -1,12 +1,22 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { decodeMessage, encodeMessage } from '../wire';
 import { createFrameFolder, removeWhereClosed } from './frameFolder';
-import { createFrameLine, type FrameLine, type PageFrame } from './frameLine';
+import { createFrameLine, type FrameLine } from './frameLine';
 import type { FromFrameWorker, ToFrameWorker } from './frameMessages';
+import type { PageFrame } from './givenFrames';
 
 let folder: string;
 let told: ToFrameWorker[];
@@ -41,6 +51,8 @@ function addPicture(name: string) {
 }
 
 test('a picture takes the place of a file of the page, and its memory comes back once', async () => {
+  // As a file that goes while it is looked at.
+  symlinkSync('nowhere', join(folder, 'pages/000'));
   const returned = vi.fn();
   const shown = line.show(addPicture('one'), { frame: 1 }, returned);
   const { name, file } = await placeNext();
@@ -145,8 +157,16 @@ test('a frame of the page is lent until it is released, and has another file onc
   frames[0]!.release();
   expect(offers()).toBe(before + 1);
   const { path } = frames[0]!;
+  const countFiles = () => readdirSync(dirname(path)).length;
+  const held = countFiles();
   say(['unwritten', name]);
-  await draw(6);
+  const refused = await vi.waitFor(() => {
+    expect(told.filter(([kind]) => kind === 'place')).toHaveLength(6);
+    return told.at(-1)![1] as string;
+  });
+  say(['refused', refused, 'There is no room']);
+  await draw(7);
+  expect(countFiles()).toBe(held);
   leave();
   expect(existsSync(path)).toBe(false);
 });

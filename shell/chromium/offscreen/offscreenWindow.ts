@@ -8,7 +8,8 @@ import type {
 import type { BrowserHost } from '../browser/browserHost';
 import { setPageSize } from '../browser/setPageSize';
 import { createEvents } from '../events';
-import type { FrameLine, PageFrame } from '../frames/frameLine';
+import type { FrameLine } from '../frames/frameLine';
+import type { PageFrame } from '../frames/givenFrames';
 import type { LivePage } from '../pages/page';
 import { followConsole } from './consoleMessages';
 
