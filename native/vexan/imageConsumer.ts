@@ -1,7 +1,13 @@
 import { existsSync } from 'node:fs';
 import { type FileHandle, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createPicture, explainPictureFault, isPictureFolder, writePicture } from '@tessel/pictures';
+import {
+  createPicture,
+  explainPictureFault,
+  isPictureFolder,
+  removePicture,
+  writePicture,
+} from '@tessel/pictures';
 import type {
   ImageBinding,
   ImageConsumer,
@@ -98,16 +104,21 @@ export function createImageConsumer(
       await endGeneration();
       const imageEpoch = String(++lastImageEpoch);
       const files: FileHandle[] = [];
-      const closeFiles = () => Promise.all(files.map((file) => file.close()));
+      const pathOf = (index: number) => join(channel, backingName(imageEpoch, index));
+      /** Nobody hears of them: they would stay as long as the channel. */
+      async function discard() {
+        await Promise.all(files.map((file) => file.close()));
+        for (const index of files.keys()) removePicture(pathOf(index));
+      }
       try {
         for (let index = 0; index < BACKINGS; index++)
-          files.push(await createPicture(join(channel, backingName(imageEpoch, index)), width * height * 4));
+          files.push(await createPicture(pathOf(index), width * height * 4));
       } catch (error) {
-        await closeFiles();
+        await discard();
         throw error;
       }
       if (isStopped) {
-        await closeFiles();
+        await discard();
         return null;
       }
       const free = new Set(files.keys());

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -123,10 +123,15 @@ test('a frame reaches its consumer and other programs, pixel for pixel', async (
   expect(await submit(60, 40)).toMatchObject({ publication: { state: 'off' } });
 });
 
-test('a session that ends while pictures are being made for it keeps none of them', async () => {
+test('pictures that were made in vain are gone: for want of room for others, or of their session', async () => {
+  // As if there were no room for the second one.
+  writeFileSync(join(transport.channel, '1-1'), '');
+  await expect(showAt(60, 40)).rejects.toThrow();
+  expect(readdirSync(transport.channel).sort()).toEqual(['1-1', 'token']);
   const made = showAt(60, 40);
   await session.dispose();
   expect(await made).toBeNull();
+  expect(readdirSync(transport.channel).sort()).toEqual(['1-1', 'token']);
 });
 
 test('a smaller view gets the mean of what each of its pixels covers', async () => {
