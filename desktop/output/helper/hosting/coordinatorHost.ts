@@ -25,7 +25,7 @@ export interface HostedCoordinatorDiagnostics extends CoordinatorDiagnostics {
   readonly restartCount: number;
 }
 
-interface CoordinatorHostOptions {
+export interface CoordinatorHostOptions {
   createPortPair(): readonly [Port, Port];
   /** Hears the whole of it after each change, for the first time while the host is being made. */
   readonly onDiagnosticsChange?: MirrorObserver<[HostedCoordinatorDiagnostics]>;

@@ -13,7 +13,7 @@ const REFERENCE_PIXELS = 1920 * 1080;
 const MAX_SCALES = Object.freeze({ stageReady: 4, firstPublish: 8, liveStart: 8 });
 type OutputStartStep = keyof typeof MAX_SCALES;
 
-interface OutputProfileRuntime {
+export interface OutputProfileRuntime {
   resolveCurrentExternalOutputProfile(): RenderQualityProfile;
   resolveTimeoutBudgetMs(step: OutputStartStep): number;
   /** How often a second a stage window paints. */

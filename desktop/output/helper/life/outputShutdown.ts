@@ -2,7 +2,7 @@ import { notifyMirrorObserver } from '#shared';
 import type { RunUnsafeOutputWork } from './helperUpdateWorkSafety';
 
 /** The one door through which the output ends. */
-interface OutputShutdownGate {
+export interface OutputShutdownGate {
   /** Every call shares the one end, and how it went. */
   dispose(): Promise<void>;
   isShuttingDown(): boolean;

@@ -1,5 +1,5 @@
 import type { DisplayOutputStatus } from '#shared';
-import type { DisplayOutput } from '../assembleOutputRuntime';
+import type { DisplayOutput } from '../assembleProgram';
 
 /** Stands where the Display output will be: it never shows anything. */
 export function createAbsentDisplayOutput(): DisplayOutput {

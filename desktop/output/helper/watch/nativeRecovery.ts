@@ -1,6 +1,7 @@
 import { readErrorMessage } from '#engine';
 import { isSupersededOutputConfigError } from '#shared';
 import type { RunUnsafeOutputWork } from '../life/helperUpdateWorkSafety';
+import type { OutputProfileRuntime } from '../life/outputProfile';
 import type { NativeStallClassification, SinkDeliveryState } from '../program/sinkDeliveryState';
 import type { SinkLifecycle } from '../program/sinkLifecycle';
 import type { NativeStageSurface } from '../surfaces/nativeStageSurface';
@@ -38,6 +39,29 @@ export const DEFAULT_NATIVE_OUTPUT_PATIENCE: NativeOutputPatience = Object.freez
   profileRenderAckTimeoutMs: 10_000,
   steadyStatePublishStallTimeoutMs: NATIVE_PUBLISH_FRESHNESS_TIMEOUT_MS,
 });
+
+/** The same where everything may take `scale` times longer than with a GPU. */
+export function scaleNativeOutputPatience(
+  scale: () => number,
+  resolveTimeoutBudgetMs: OutputProfileRuntime['resolveTimeoutBudgetMs'],
+): NativeOutputPatience {
+  const { bootstrapAckTimeoutMs, profileRenderAckTimeoutMs, steadyStatePublishStallTimeoutMs } =
+    DEFAULT_NATIVE_OUTPUT_PATIENCE;
+  return {
+    resolveStageReadyTimeoutBudgetMs: () => resolveTimeoutBudgetMs('stageReady'),
+    resolveFirstPublishTimeoutBudgetMs: () => resolveTimeoutBudgetMs('firstPublish'),
+    get bootstrapAckTimeoutMs() {
+      return bootstrapAckTimeoutMs * scale();
+    },
+    get profileRenderAckTimeoutMs() {
+      return profileRenderAckTimeoutMs * scale();
+    },
+    // A crowded processor that draws by itself stands still for seconds; a stage built anew would cost it more.
+    get steadyStatePublishStallTimeoutMs() {
+      return steadyStatePublishStallTimeoutMs * scale() ** 2;
+    },
+  };
+}
 
 interface NativeRecoveryOptions {
   readonly nativeSinkState: SinkDeliveryState;
