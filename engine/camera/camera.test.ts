@@ -100,6 +100,11 @@ test('a pose becomes an orbit and comes back', () => {
   });
   const offCentre = at(3, 1, 2, { target: { x: 3, y: 1, z: -2 } });
   expect(cameraPoseToOrbit(offCentre)).toEqual({ azimuth: 0, elevation: 0, distance: 4 });
+  // A controller turns it about what it looks at, wherever that is.
+  expect(setCameraOrbitAxis(offCentre, 'distance', 6)).toEqual({
+    ...offCentre,
+    position: { x: 3, y: 1, z: 4 },
+  });
 });
 
 test('one axis moves within its range and leaves the others alone', () => {
