@@ -10,6 +10,7 @@ import type { AudioSession } from '../session/audioSession';
 import type { AudioRuntime, LiveInputRuntime } from './audioRuntimeContexts';
 import { createAudioRuntimeCore } from './audioRuntimeCore';
 import { type AudioRuntimeState, describeAudioRuntime, NO_FILE_LABEL } from './audioRuntimeState';
+import { createComingFile } from './comingFile';
 import { createFilePlaylist } from './filePlaylist';
 import { createInputDevices } from './inputDevices';
 import { createLiveInputActions } from './liveInputActions';
@@ -53,8 +54,15 @@ export function createAudioRuntime({
   const devices = createInputDevices(core, nativeSources);
   const liveInput = createLiveInputActions({ core, scrubbing, devices, nativeSources });
   const leaveLiveInput = liveInput.actions.switchLiveInputToFile;
-  const playlist = createFilePlaylist({ core, scrubbing, leaveLiveInput });
-  const tracks = createProvidedTracks({ core, scrubbing, playlist, loadDemoFile: demoAudioFileLoader });
+  const comingFile = createComingFile(core);
+  const playlist = createFilePlaylist({ core, scrubbing, comingFile, leaveLiveInput });
+  const tracks = createProvidedTracks({
+    core,
+    scrubbing,
+    comingFile,
+    playlist,
+    loadDemoFile: demoAudioFileLoader,
+  });
   let animationFrame = 0;
 
   async function requestLiveInputPermission(): Promise<boolean> {

@@ -160,6 +160,8 @@ export interface AudioRuntime {
   readonly isLocalFileQueueAutoplayEnabled: boolean;
   readonly recentUploads: readonly LocalFileEntry[];
   readonly isPlaying: boolean;
+  /** Between two songs: the next one is on its way, and will be heard once it is there. */
+  readonly isPlayExpected: boolean;
   readonly isAudioLoaded: boolean;
   readonly isEngineReady: boolean;
   openAudioFiles(files: Iterable<File | null | undefined>): Promise<boolean>;

@@ -134,6 +134,12 @@ export function createAudioRuntimeCore({
     return () => void listeners.delete(listener);
   }
 
+  /** Names a file that can't be played, or not any more, until people have read it. */
+  function tellUnplayable(fileName = state.fileName): void {
+    const others = state.unplayableFiles.filter((name) => name !== fileName);
+    update({ unplayableFiles: [...others, fileName] });
+  }
+
   subscribe((current) => {
     const { isAudioLoaded, isLiveInputActive, isIntroductionCompleted, lastSourceKind } = current;
     if (!isAudioLoaded && !isLiveInputActive) return;
@@ -158,6 +164,7 @@ export function createAudioRuntimeCore({
     subscribe,
     refresh,
     applyUiState,
+    tellUnplayable,
     /** Every action on the source supersedes the loads before it. */
     supersedeLoads: () => ++loadGeneration,
     readLoadGeneration: () => loadGeneration,
@@ -165,7 +172,7 @@ export function createAudioRuntimeCore({
       try {
         await session.playAudio();
       } catch {
-        // The refresh that follows shows that nothing plays.
+        tellUnplayable();
       }
     },
   };

@@ -31,6 +31,8 @@ export interface AudioRuntimeState {
   readonly platform: 'desktop' | 'web';
   readonly sourceSession: AudioSourceSession;
   readonly isPlaying: boolean;
+  /** Between two songs: the next one is on its way, and will be heard once it is there. */
+  readonly isPlayExpected: boolean;
   readonly isAudioLoaded: boolean;
   readonly isLiveInputActive: boolean;
   readonly isEngineReady: boolean;
@@ -83,6 +85,7 @@ export function createAudioRuntimeState(
     platform,
     sourceSession,
     isPlaying: false,
+    isPlayExpected: false,
     isAudioLoaded: false,
     isLiveInputActive: false,
     isEngineReady: false,

@@ -1,5 +1,6 @@
 import type { ChangeEvent } from 'react';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
+import type { ComingFileTracker } from './comingFile';
 import {
   addRecentUpload,
   buildLocalFileEntry,
@@ -15,10 +16,12 @@ const RESTART_PREVIOUS_THRESHOLD_SECONDS = 0.05;
 export function createFilePlaylist({
   core,
   scrubbing,
+  comingFile,
   leaveLiveInput,
 }: {
   readonly core: AudioRuntimeCore;
   readonly scrubbing: Scrubbing;
+  readonly comingFile: ComingFileTracker;
   readonly leaveLiveInput: (options?: { readonly recordUndo: boolean }) => void;
 }) {
   const { session } = core;
@@ -51,8 +54,7 @@ export function createFilePlaylist({
     const generation = core.readLoadGeneration();
     const isOvertaken = () => number !== fileLoads || generation !== core.readLoadGeneration();
     const address = openAddress(file);
-    const { isAudioLoaded, isLiveInputActive, isPlaying: wasPlaying } = session.getStatus();
-    let isAskedToPlay = false;
+    const { isAudioLoaded, isLiveInputActive } = session.getStatus();
     pendingLoad = number;
     try {
       // What is heard or rests goes on until it is sure that the next file can be played.
@@ -60,14 +62,11 @@ export function createFilePlaylist({
       if (isOvertaken()) return 'overtaken';
       // One that runs, one that is still starting, and what is said of one that has failed.
       leaveLiveInput({ recordUndo: false });
-      // Whoever pressed "Play" meanwhile is heard too.
-      isAskedToPlay = !wasPlaying && session.getStatus().isPlaying;
       core.update({ fileName: file.name });
       if (!(await session.loadAudio(address)) || isOvertaken()) return 'overtaken';
     } catch {
       if (isOvertaken()) return 'overtaken';
-      const others = core.read().unplayableFiles.filter((name) => name !== file.name);
-      core.update({ unplayableFiles: [...others, file.name] });
+      core.tellUnplayable(file.name);
       core.refresh();
       return 'unplayable';
     } finally {
@@ -80,7 +79,6 @@ export function createFilePlaylist({
       currentLoadedLocalFile: entry,
       showDeviceMenu: false,
     });
-    if (isAskedToPlay) await core.startPlayback();
     core.refresh();
     return 'loaded';
   }
@@ -94,7 +92,14 @@ export function createFilePlaylist({
   }
 
   /** Loads an entry, or the nearest one behind it that can be played; on the way back, the nearest before it. */
-  async function loadQueued(index: number, { autoPlay = false, step = 1 } = {}): Promise<boolean> {
+  const loadQueued = (index: number, { autoPlay = false, step = 1 } = {}): Promise<boolean> =>
+    comingFile.follow(autoPlay, (file) => bringQueued(index, step, file));
+
+  async function bringQueued(
+    index: number,
+    step: number,
+    coming: { readonly isToPlay: boolean },
+  ): Promise<boolean> {
     for (let at = index; ; at += step) {
       const { queue, currentLoadedLocalFile } = core.read();
       const entry = queue.entries[at];
@@ -111,7 +116,7 @@ export function createFilePlaylist({
       if (outcome !== 'loaded') return false;
       const { entries, activeIndex } = core.read().queue;
       if (activeIndex !== at || entries[at]?.file !== entry.file) return false;
-      if (autoPlay) {
+      if (coming.isToPlay) {
         const number = fileLoads;
         await core.startPlayback();
         core.refresh();
@@ -217,18 +222,33 @@ export function createFilePlaylist({
     try {
       await action();
     } catch {
-      // The refresh shows whether anything plays.
+      core.tellUnplayable();
     }
     core.refresh();
   }
 
+  async function handlePlayPause(): Promise<void> {
+    if (!comingFile.isThere()) return control(session.playPauseAudio);
+    const isToPlay = !(core.read().isPlayExpected || session.getStatus().isPlaying);
+    comingFile.decide(isToPlay);
+    return control(isToPlay ? session.playAudio : session.pauseAudio);
+  }
+
   function handleEnded(): void {
+    // Its drive may have been pulled out.
+    if (session.getStatus().lastPlaybackEndReason === 'premature') core.tellUnplayable();
     // The file that is on its way plays next.
     if (pendingLoad !== null && pendingLoad === fileLoads) return void core.refresh();
     const { queue, isLocalFileQueueAutoplayEnabled } = core.read();
     if (isLocalFileQueueAutoplayEnabled && queue.entries[queue.activeIndex + 1]) void playNextLocalFile();
     else core.refresh();
   }
+
+  core.subscribe(({ isPlaying, fileName, unplayableFiles }, previous) => {
+    // It can be read again.
+    if (isPlaying && !previous.isPlaying && unplayableFiles.includes(fileName))
+      core.update({ unplayableFiles: unplayableFiles.filter((name) => name !== fileName) });
+  });
 
   return {
     /** False when the file can't be played, or another one was chosen meanwhile. */
@@ -245,10 +265,11 @@ export function createFilePlaylist({
       openAudioFiles,
       handleFileChange,
       handleRecentUploadSelect,
-      handlePlayPause: () => control(session.playPauseAudio),
+      handlePlayPause,
       handleStop() {
         // What is still on its way isn't to be heard either.
         core.supersedeLoads();
+        comingFile.forget();
         return control(session.stopAudio);
       },
       playLocalFileAtQueueIndex,

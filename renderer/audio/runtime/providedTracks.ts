@@ -1,5 +1,6 @@
 import type { DemoAudioResult, ProbeAudioRequest, ProbeAudioResult } from './audioRuntimeContexts';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
+import type { ComingFileTracker } from './comingFile';
 import type { FilePlaylist } from './filePlaylist';
 import type { Scrubbing } from './scrubbing';
 
@@ -12,11 +13,13 @@ const PROBE_FILE_NAME = 'probe-audio.mp3';
 export function createProvidedTracks({
   core,
   scrubbing,
+  comingFile,
   playlist,
   loadDemoFile,
 }: {
   readonly core: AudioRuntimeCore;
   readonly scrubbing: Scrubbing;
+  readonly comingFile: ComingFileTracker;
   readonly playlist: FilePlaylist;
   readonly loadDemoFile: (() => Promise<File | null | undefined>) | null | undefined;
 }) {
@@ -58,7 +61,10 @@ export function createProvidedTracks({
     return true;
   }
 
-  async function loadDemoAudioFile({ autoPlay = true } = {}): Promise<DemoAudioResult> {
+  const loadDemoAudioFile = ({ autoPlay = true } = {}): Promise<DemoAudioResult> =>
+    comingFile.follow(autoPlay, bringDemo);
+
+  async function bringDemo(coming: { readonly isToPlay: boolean }): Promise<DemoAudioResult> {
     const generation = core.readLoadGeneration();
     const isSuperseded = () => generation !== core.readLoadGeneration();
     const failed = (): DemoAudioResult => {
@@ -69,7 +75,7 @@ export function createProvidedTracks({
     scrubbing.end();
     playlist.clearQueue();
     try {
-      if (autoPlay) await session.resumeAudioContext();
+      if (coming.isToPlay) await session.resumeAudioContext();
       if (isSuperseded()) return failed();
       const { isAudioLoaded, sourceSession } = session.getStatus();
       if (isAudioLoaded && sourceSession.kind === 'file' && sourceSession.sessionId === demoSessionId) {
@@ -88,7 +94,7 @@ export function createProvidedTracks({
       console.error('[audio-runtime] The demo track could not be loaded.', error);
       return failed();
     }
-    if (autoPlay) await core.startPlayback();
+    if (coming.isToPlay) await core.startPlayback();
     return { ok: true, fileName: DEMO_FILE_NAME, ...readFlags() };
   }
 

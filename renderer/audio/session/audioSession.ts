@@ -43,6 +43,8 @@ export interface AudioSession extends PcmAnalysisSession {
   selectSource(kind: AudioSourceKind): AudioSourceSession;
   /** Plays what is loaded, unless it plays or starts already. */
   playAudio(): Promise<boolean>;
+  /** Pauses what plays, or is about to; nothing else is touched. */
+  pauseAudio(): Promise<boolean>;
   playPauseAudio(): Promise<boolean>;
   stopAudio(): void;
   /** A recording of what the listener hears; null where the platform can't record. */
@@ -288,6 +290,7 @@ export function createAudioSession({
     loadStream: playback.loadStream,
     selectSource,
     playAudio: playback.play,
+    pauseAudio: playback.pause,
     playPauseAudio: playback.playPause,
     stopAudio: playback.stop,
     createCaptureStream: output.createCaptureStream,

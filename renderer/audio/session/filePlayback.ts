@@ -42,6 +42,7 @@ export function createFilePlayback({
   });
 
   const isPlaying = () => buffers.readNode() !== null || streams.isPlaying();
+  const isStarting = () => timeline.readStart()?.pending === true;
 
   function halt(options: HaltOptions = {}): void {
     timeline.cancelStart();
@@ -112,7 +113,7 @@ export function createFilePlayback({
   }
 
   async function playPause(): Promise<boolean> {
-    if (timeline.readStart()?.pending) {
+    if (isStarting()) {
       halt();
       return false;
     }
@@ -130,9 +131,10 @@ export function createFilePlayback({
   }
 
   /** Plays what is loaded; a start that is under way goes on. */
-  async function play(): Promise<boolean> {
-    return isPlaying() || timeline.readStart()?.pending === true || playPause();
-  }
+  const play = async (): Promise<boolean> => isPlaying() || isStarting() || playPause();
+
+  /** Pauses what plays, or is about to. */
+  const pause = async (): Promise<boolean> => (isPlaying() || isStarting()) && playPause();
 
   function stop(): void {
     timeline.cancelStart();
@@ -142,17 +144,17 @@ export function createFilePlayback({
 
   async function seek(seconds: unknown): Promise<boolean> {
     // Whoever has just pressed "Play" wants to hear it from the new place.
-    const isStarting = timeline.readStart()?.pending === true;
+    const wasStarting = isStarting();
     timeline.cancelStart();
     const target = timeline.clampTime(seconds);
     const reportMove = () => source.report('file-timeline-changed');
     const element = streams.readElement();
     if (element) {
       await streams.seek(element, target, reportMove);
-      return isStarting ? streams.start(element) : true;
+      return wasStarting ? streams.start(element) : true;
     }
     if (!buffers.read()) return false;
-    const wasPlaying = isStarting || buffers.readNode() !== null;
+    const wasPlaying = wasStarting || buffers.readNode() !== null;
     buffers.interrupt();
     timeline.reposition(target);
     reportMove();
@@ -166,6 +168,7 @@ export function createFilePlayback({
     prepareAudio: decoder.prepare,
     loadStream,
     play,
+    pause,
     playPause,
     stop,
     seek,

@@ -24,6 +24,12 @@ function setElementTime(element: HTMLMediaElement, seconds: number): void {
   }
 }
 
+/** Reads what is played once more, from this place on: what couldn't be read may be there again. */
+function reopen(element: HTMLMediaElement, seconds: number): void {
+  element.load();
+  setElementTime(element, seconds);
+}
+
 /** Plays a media element that the page owns. It starts only when its analysis listens already. */
 export function createStreamPlayback({
   output,
@@ -53,9 +59,11 @@ export function createStreamPlayback({
       const { error } = element;
       const endTime = normalizeDuration(error ? element.currentTime : element.duration);
       element.pause();
-      if (error) element.load();
+      // A song whose drive was pulled out goes on from here. What is damaged here would never get any further.
+      const restart = error?.code === MediaError.MEDIA_ERR_NETWORK ? endTime : 0;
+      if (error) reopen(element, restart);
       else setElementTime(element, 0);
-      timeline.reposition();
+      timeline.reposition(restart);
       timeline.finish(error ? 'premature' : 'natural', endTime, {
         playbackSessionId: recorder.readSessionId(),
       });
@@ -72,6 +80,7 @@ export function createStreamPlayback({
       if (!output.isRunning()) await output.resume('stream-playback');
       if (isOvertaken()) return false;
       output.applyVolume();
+      if (element.error) reopen(element, element.currentTime);
       const duration = timeline.readDuration();
       if (duration > 0 && element.currentTime >= duration) setElementTime(element, 0);
       // A control that changes meanwhile takes the analysis away, and another one has to be prepared.

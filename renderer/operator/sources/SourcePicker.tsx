@@ -267,7 +267,8 @@ export function SourcePicker() {
         <SourcePill
           collapsed={chromeHidden && isCollapsible}
           file={{
-            isPlaying,
+            // Between two songs, too, whoever presses wants silence.
+            isPlaying: isPlaying || runtime.isPlayExpected,
             queuePosition: resolveQueuePosition(queue, queueIndex, runtime.displayName),
             onPlayPause: runtime.handlePlayPause,
             onPrevious: runtime.restartOrLoadPreviousLocalFile,
