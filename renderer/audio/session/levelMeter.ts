@@ -11,21 +11,42 @@ export type LevelSource =
 
 /** Reads how loud a signal is. It starts, resumes and captures nothing. */
 export interface AudioLevelMeter {
-  /** The root mean square of the newest samples, mixed down to one channel; null without a source. */
+  /** The root mean square of the newest samples, in the louder of two channels; null without a source. */
   readRms(): number | null;
   dispose(): void;
 }
 
-export function createAudioLevelMeter(readSource: () => LevelSource): AudioLevelMeter {
+/** Listens to each channel by itself: mixed into one, a channel that is the other one inverted would be silence. */
+function openChannels(context: BaseAudioContext, source: AudioNode) {
+  const splitter = new ChannelSplitterNode(context, { numberOfOutputs: 2 });
+  const analysers = [0, 1].map((channel) => {
+    const analyser = new AnalyserNode(context, { fftSize: WINDOW_SAMPLES });
+    splitter.connect(analyser, channel);
+    return analyser;
+  });
+  source.connect(splitter);
   const samples = new Float32Array(WINDOW_SAMPLES);
-  let analyser: AnalyserNode | null = null;
-  let measured: AudioNode | null = null;
+  return {
+    context,
+    source,
+    readRms: () =>
+      Math.max(
+        ...analysers.map((analyser) => {
+          analyser.getFloatTimeDomainData(samples);
+          return Math.sqrt(samples.reduce((energy, sample) => energy + sample * sample, 0) / WINDOW_SAMPLES);
+        }),
+      ),
+    close: () => disconnectNode(source, splitter),
+  };
+}
+
+export function createAudioLevelMeter(readSource: () => LevelSource): AudioLevelMeter {
+  let channels: ReturnType<typeof openChannels> | null = null;
   let disposed = false;
 
   function release(): void {
-    if (measured && analyser) disconnectNode(measured, analyser);
-    measured = null;
-    analyser = null;
+    channels?.close();
+    channels = null;
   }
 
   return {
@@ -36,16 +57,11 @@ export function createAudioLevelMeter(readSource: () => LevelSource): AudioLevel
         release();
         return level && 'rms' in level && Number.isFinite(level.rms) ? level.rms : null;
       }
-      if (!analyser || analyser.context !== level.context || measured !== level.source) {
+      if (channels?.context !== level.context || channels.source !== level.source) {
         release();
-        analyser = new AnalyserNode(level.context, { fftSize: WINDOW_SAMPLES });
-        measured = level.source;
-        measured.connect(analyser);
+        channels = openChannels(level.context, level.source);
       }
-      analyser.getFloatTimeDomainData(samples);
-      let energy = 0;
-      for (const sample of samples) energy += sample * sample;
-      return Math.sqrt(energy / WINDOW_SAMPLES);
+      return channels.readRms();
     },
     dispose() {
       disposed = true;
