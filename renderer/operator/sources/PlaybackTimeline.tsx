@@ -57,11 +57,13 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
       const description = `${elapsed} of ${formatPlaybackTime(duration)}`;
       if (elapsedRef.current && elapsedRef.current.textContent !== elapsed)
         elapsedRef.current.textContent = elapsed;
-      // A screen reader would read out each second of what the keyboard is on.
+      const tooltip = `Playback position ${description}`;
+      if (slider.title !== tooltip) slider.title = tooltip;
+      // A screen reader would read out each second of what the keyboard is on, and would take it from the tooltip, too.
       const isHeard = isPassing && slider.matches(':focus-visible');
       if (slider.ariaValueText === description || isHeard) return;
       slider.ariaValueText = description;
-      slider.title = `Playback position ${description}`;
+      slider.ariaDescription = tooltip;
     };
     const paintLatest = () => paint(clockRef.current.currentTimeSeconds, true);
     return {

@@ -215,4 +215,11 @@ test('whoever has the keyboard on the timeline keeps it there from one song to t
   (timeline().element() as HTMLElement).focus();
   await expect.element(timeline()).toHaveAttribute('max', '20');
   await expect.element(timeline()).toHaveFocus();
+
+  // There, a screen reader hears of no second that passes, and the tooltip still tells each.
+  await userEvent.keyboard('{ArrowRight}');
+  const line = timeline().element() as HTMLInputElement;
+  const { title, ariaValueText, ariaDescription } = line;
+  await expect.poll(() => line.title).not.toBe(title);
+  expect([line.ariaValueText, line.ariaDescription]).toEqual([ariaValueText, ariaDescription]);
 });
