@@ -9,6 +9,7 @@ import {
   type RecentCrashReportEvent,
   resolveDesktopPublicConfig,
   SUPPORT_REPORT_LIMITS,
+  SUPPORT_UNCONFIGURED,
   type SupportDiagnosticsSummary,
   type SupportRecentEvent,
   type SupportSubmitResult,
@@ -154,12 +155,7 @@ export function createDesktopSupportRuntime({
     if (!validation.ok) return validation;
     const report = validation.value;
     const { bugReportUrl } = readConfig();
-    if (!bugReportUrl)
-      return {
-        ok: false,
-        status: 'unconfigured',
-        message: 'Bug reporting is not configured for this build.',
-      };
+    if (!bugReportUrl) return SUPPORT_UNCONFIGURED;
     if (!URL.canParse(bugReportUrl) || new URL(bugReportUrl).protocol !== 'https:')
       return { ok: false, status: 'configuration_error', message: 'Bug reporting URL must use HTTPS.' };
 

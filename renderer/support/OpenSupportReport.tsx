@@ -4,6 +4,7 @@ import {
   type RendererFramePerformance,
   SUPPORT_REPORT_KINDS,
   SUPPORT_REPORT_LIMITS,
+  SUPPORT_UNCONFIGURED,
   type SupportAppMode,
   type SupportDiagnosticsSummary,
   type SupportReportCategory,
@@ -59,6 +60,8 @@ export function OpenSupportReport({
   const [isSending, setSending] = useState(false);
   const focusRef = useRef<HTMLElement>(null);
   const isSent = result?.ok === true;
+  // Nobody should write a whole report before hearing that it can't be sent.
+  const failure = result ?? (summary?.support?.reportingConfigured === false ? SUPPORT_UNCONFIGURED : null);
   const texts = SUPPORT_KIND_TEXTS[kind];
   const reporterContext = { activeMode, rendererPerformance: opening.rendererPerformance };
   const latestContext = useRef(reporterContext);
@@ -176,9 +179,9 @@ export function OpenSupportReport({
           <DiagnosticsStrip summary={summary} />
         </div>
         <footer className="modal-foot">
-          {result && (
+          {failure && (
             <p className="support-failure" role="alert">
-              {result.message || result.status || 'Report failed.'}
+              {failure.message || failure.status || 'Report failed.'}
             </p>
           )}
           <button aria-disabled={isSending} className="text-button" onClick={close} type="button">

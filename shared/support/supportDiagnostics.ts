@@ -16,6 +16,13 @@ export interface SupportSubmitResult {
   readonly durationMs: number;
 }
 
+/** What becomes of a report where the build names nobody to receive it. */
+export const SUPPORT_UNCONFIGURED = Object.freeze({
+  ok: false,
+  status: 'unconfigured',
+  message: 'Bug reporting is not configured for this build.',
+});
+
 /** The program output in a few figures. */
 export interface SupportOutputSummary {
   readonly phase: string | null;
