@@ -1,13 +1,14 @@
 import { type CSSProperties, type RefObject, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { ControlValues } from '#engine';
 import { useDismiss } from '../../page/useDismiss';
+import { lacksGpu } from '../../visualizer/gpu/softwareAdapter';
 import { dispatchUiInteraction, UI_INTERACTION_SOURCES } from '../../visualizer/loop/uiInteraction';
 import { ControlGroup } from './ControlGroup';
 import type { ControlRowsContext, ControlStatusNotes } from './ControlRow';
 import { CONTROLS_FOOTER_LINKS, CONTROLS_SOCIAL_LINKS } from './footerLinks';
 import { CloseIcon, FeedbackIcon, FilterIcon, SocialIcon } from './icons';
 import { PresetsSection, type PresetsSectionProps } from './PresetsSection';
-import type { ControlFolderGroup, ControlsPanelModel } from './panelModel';
+import type { ControlFolderGroup, ControlsPanelModel, PanelControl } from './panelModel';
 import { useControlHelp } from './useControlHelp';
 
 const PANEL_SCROLL_REPORT_INTERVAL_MS = 140;
@@ -46,6 +47,12 @@ function filterGroups(groups: readonly ControlFolderGroup[], query: string) {
     }))
     .filter(({ controls }) => controls.length > 0);
 }
+
+/** Where the processor draws, no profile can keep what it promises. */
+const describeHelp = ({ key, title }: PanelControl) =>
+  key === 'renderQualityPreset' && lacksGpu()
+    ? 'There is no GPU here: with every profile, the picture is as fine as 24 FPS allow.'
+    : title;
 
 /** The settings panel at the window's edge: presets, every control in its folder, help, and ways out. */
 export function ControlsSidebar({
@@ -265,7 +272,7 @@ export function ControlsSidebar({
           }}
         >
           <strong>{explained.label}</strong>
-          {explained.title}
+          {describeHelp(explained)}
         </div>
       )}
     </>
