@@ -244,7 +244,7 @@ export function createOutputView({
       desiredLiveInput,
       performerAudio,
       activeSinkSessionId: readActiveTransportSinkSessionId(status),
-      displayLoss: readDisplayLoss(status, performerAudio.liveRequestId),
+      displayLoss: readDisplayLoss(status, performerAudio.liveRequestId, state.availableDisplays),
       diagnosticsHudExtraItems: buildHudItems({ status: decoratedStatus }),
       outputBusy: state.isConfigPending || outputTransitionPending,
       modeTransitionBusy:

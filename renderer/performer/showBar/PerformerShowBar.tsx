@@ -140,15 +140,15 @@ export function PerformerShowBar({
   const [armed, setArmed] = useArmed<true>(END_SHOW_ARM_TIMEOUT_MS);
   const { isPresent, readFocus } = useDockPresence(dockRef);
   const input = usePerformerInput();
-  const routing = useOutputRouting(controller);
   const outputBusy = useExternalStoreSnapshot(controller, (output) => output!.outputBusy);
   const rendererEligible = useExternalStoreSnapshot(controller, (output) => output!.rendererEligible);
   const selectedConfig = useExternalStoreSnapshot(controller, (output) => output!.selectedOutputConfig);
 
   const { onAirSince, slot } = input;
   const onAirPhase = useCalm(input.onAirPhase, input.onAirPhase === 'error');
-  const { activeDestination } = routing;
   const isOnAir = onAirPhase === 'on-air';
+  const routing = useOutputRouting(controller, isOnAir);
+  const { activeDestination } = routing;
   const outputTrouble = useExternalStoreSnapshot(controller, (output) =>
     findOutputTrouble({
       outputStatus: output!.outputStatus,

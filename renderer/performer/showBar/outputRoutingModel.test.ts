@@ -158,13 +158,14 @@ test.each(['display-removed', 'operator-window'])('a display lost by %s is news 
     const diagnostics = { operatorTopology: { lastRevokedDirectDisplay } };
     return { ...to(destination, 4), diagnostics } as never;
   };
-  const [before, during, gone, after] = [null, 1, null, 2].map((show) => read(lost(true), show));
+  const [before, during, gone, after] = [null, 1, null, 2].map((show) => read(lost(true), show, []));
   expect([before, during, gone, after]).toEqual([null, reason, null, null]);
-  expect(read(lost(true), 1)).toBe(reason);
+  expect(read(lost(true), 1, [])).toBe(reason);
+  expect(read(lost(true), 1, [SCREEN])).toBe('display-back');
   // Another output was chosen in between.
-  expect(read(lost(true, 'syphon'), 2)).toBeNull();
-  expect(read(lost(true), 2)).toBe(reason);
-  expect(read(lost(false), 2)).toBeNull();
+  expect(read(lost(true, 'syphon'), 2, [])).toBeNull();
+  expect(read(lost(true), 2, [])).toBe(reason);
+  expect(read(lost(false), 2, [])).toBeNull();
 });
 
 test.each([

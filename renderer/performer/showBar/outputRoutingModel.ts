@@ -162,6 +162,10 @@ export function describeRunningOutput(
   return positionState === 'pending' ? { ...entry, positionStateLabel: 'Restarting' } : entry;
 }
 
+/** What works while no show is on air isn't live: it waits for one. */
+export const describeRestingOutput = (entry: OutputDestinationEntry): OutputDestinationEntry =>
+  entry.positionStateLabel === 'Live' ? { ...entry, positionStateLabel: 'Standby' } : entry;
+
 export type OutputLamp = 'live' | 'pending' | 'stalled' | 'fault' | 'off';
 
 export function describeOutputSlot({

@@ -1,4 +1,5 @@
 import type { NoticeRecord } from '../../operator/sources/SourceNotice';
+import type { DisplayLoss } from '../status/displayLoss';
 import { describeInputError, type PerformerInputModel } from './inputModel';
 import type { OutputTrouble } from './outputFault';
 import type { OutputLamp } from './outputRoutingModel';
@@ -11,6 +12,14 @@ const SHOW_BAR_NOTICE_ACTIONS = Object.freeze({
 } as const);
 export type ShowBarNoticeAction = (typeof SHOW_BAR_NOTICE_ACTIONS)[keyof typeof SHOW_BAR_NOTICE_ACTIONS];
 export type ShowBarNotice = NoticeRecord<ShowBarNoticeAction>;
+
+const DISPLAY_LOSSES: Readonly<Record<DisplayLoss, string>> = {
+  'display-removed': 'The display was disconnected',
+  'operator-window': 'This window was moved onto the display',
+  'display-back': 'A display is back',
+};
+const isDisplayLoss = (trouble: OutputTrouble | null): trouble is DisplayLoss =>
+  trouble !== null && Object.hasOwn(DISPLAY_LOSSES, trouble);
 
 /** The one thing that the operator should know now: what the audience would notice first comes first. */
 export function resolveShowBarNotice({
@@ -38,11 +47,10 @@ export function resolveShowBarNotice({
     return say('output:silent', "The output doesn't answer. If it stays so, it restarts by itself");
   if (outputTrouble === 'refused')
     return say('output:refused', "This browser can't perform: try another one");
-  if (outputTrouble === 'display-removed' || outputTrouble === 'operator-window') {
-    const isGone = outputTrouble === 'display-removed';
-    const what = isGone ? 'The display was disconnected' : 'This window was moved onto the display';
+  if (isDisplayLoss(outputTrouble)) {
     const action = { id: 'choose-output', label: 'Choose output' } as const;
-    return say(`output:${outputTrouble}`, `${what}: the audience sees nothing`, action);
+    const message = `${DISPLAY_LOSSES[outputTrouble]}: the audience sees nothing`;
+    return say(`output:${outputTrouble}`, message, action);
   }
   if (output.lamp === 'stalled' || output.lamp === 'fault' || outputTrouble === 'failed') {
     const what = output.lamp === 'stalled' ? 'stalled' : 'failed';

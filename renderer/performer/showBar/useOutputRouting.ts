@@ -6,6 +6,7 @@ import type { DesktopOutputController } from '../controller/desktopOutputControl
 import type { DesktopOutputSnapshot } from '../controller/outputState';
 import {
   describeOutputRouting,
+  describeRestingOutput,
   describeRunningOutput,
   type OutputDestinationEntry,
   type OutputRoutingInput,
@@ -23,7 +24,7 @@ function useRunningOutput(entry: OutputDestinationEntry | null, isChanging: bool
 }
 
 /** Where the program goes, and what the operator may do about it. */
-export function useOutputRouting(controller: DesktopOutputController) {
+export function useOutputRouting(controller: DesktopOutputController, isOnAir: boolean) {
   const { selectOutputDestination, restartOutput, configureDisplayTarget } = controller;
   const [select] = useState(() => {
     const keep = rememberLast((input: OutputRoutingInput) => input);
@@ -46,7 +47,9 @@ export function useOutputRouting(controller: DesktopOutputController) {
     [input, pendingDestination],
   );
   const { destinations, confirmed, isPending, canTurnOff } = routing;
-  const activeDestination = useRunningOutput(routing.activeDestination, isPending);
+  const runningDestination = useRunningOutput(routing.activeDestination, isPending);
+  const activeDestination =
+    runningDestination && !isOnAir ? describeRestingOutput(runningDestination) : runningDestination;
 
   /** Shows at once what was asked for; what came of it, the output's status says. */
   async function request(target: ProgramOutputDestination, change: () => Promise<void>) {
@@ -68,6 +71,7 @@ export function useOutputRouting(controller: DesktopOutputController) {
 
   return {
     ...routing,
+    destinations: isOnAir ? destinations : destinations.map(describeRestingOutput),
     activeDestination,
     selectDestination,
     turnOff() {

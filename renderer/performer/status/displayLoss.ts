@@ -1,20 +1,36 @@
-import { normalizeProgramOutputSelection, type OutputStatus, readRecord } from '#shared';
+import {
+  normalizeProgramOutputSelection,
+  type OutputDisplayRecord,
+  type OutputStatus,
+  readRecord,
+} from '#shared';
 
 /** What took the program off its display: somebody unplugged it, or this window came to lie there. */
-export type DisplayLoss = 'display-removed' | 'operator-window';
+type DisplayLossReason = 'display-removed' | 'operator-window';
+/** Since then a display has come: the program waits there for somebody to send it. */
+export type DisplayLoss = DisplayLossReason | 'display-back';
 
-function findDisplayLoss(status: OutputStatus | null): DisplayLoss | null {
+function findDisplayLoss(status: OutputStatus | null): DisplayLossReason | null {
   const { destination } = normalizeProgramOutputSelection(status?.programOutput);
   const revoked = readRecord(status?.diagnostics?.operatorTopology?.lastRevokedDirectDisplay);
-  return destination === 'off' && revoked?.wasEnabled === true ? (revoked.reason as DisplayLoss) : null;
+  return destination === 'off' && revoked?.wasEnabled === true ? (revoked.reason as DisplayLossReason) : null;
 }
 
 /** Tells of a loss to the first show that is on air without its display. To the next it is no news. */
 export function createDisplayLossReader() {
   let show: number | null = null;
-  return (status: OutputStatus | null, liveRequestId: number | null): DisplayLoss | null => {
+  /** The displays that were left. The lost one may come back under another number. */
+  let left: readonly number[] | null = null;
+  return (
+    status: OutputStatus | null,
+    liveRequestId: number | null,
+    availableDisplays: readonly OutputDisplayRecord[],
+  ): DisplayLoss | null => {
     const loss = findDisplayLoss(status);
+    const available = availableDisplays.map(({ id }) => id);
+    left = loss && (left ?? available);
     show = loss && (show ?? liveRequestId);
-    return liveRequestId !== null && show === liveRequestId ? loss : null;
+    if (liveRequestId === null || show !== liveRequestId) return null;
+    return available.every((id) => left?.includes(id)) ? loss : 'display-back';
   };
 }
