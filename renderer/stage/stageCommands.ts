@@ -40,7 +40,7 @@ interface StageCommandsOptions {
   postStatus(): void;
 }
 
-/** Says of a command that there is no news of it, at least not before the next frame: knobs send hundreds a second. */
+/** Says of a command that there is no news of it. */
 const NO_NEWS = Symbol('no news');
 
 type Handlers = {
@@ -113,7 +113,6 @@ export function createStageCommands({
         visualizationMethod: visualizationMethod ?? gathered?.visualizationMethod ?? null,
       },
     };
-    return NO_NEWS;
   }
 
   /** Waits for a source to open. Who is overtaken meanwhile says nothing more; to the latest, no answer means no sound. */
@@ -201,7 +200,6 @@ export function createStageCommands({
       view.apply({ controls });
       liveControls = { ...request, liveControlVersion: nextLiveControlVersion() };
       requestRender('authoritative-live-controls');
-      return NO_NEWS;
     },
     'camera:apply-state'({ cameraIntent, cameraCut }, request) {
       const intent = normalizeCameraIntent(cameraIntent);

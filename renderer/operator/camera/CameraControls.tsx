@@ -111,7 +111,6 @@ export function CameraControls({
       }}
     >
       <div
-        aria-description="Camera controls: hover to expand. Drag to move."
         aria-label="Camera controls"
         className="camera-pill panel"
         data-dragging={drag.isDragging || undefined}
@@ -121,6 +120,7 @@ export function CameraControls({
         role="group"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the way in for the keyboard, which can't hover
         tabIndex={0}
+        title="Camera controls: hover to expand. Drag to move."
       >
         <CameraIcon /> Camera
       </div>
