@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { openWithKeys } from '../../page/openWithKeys';
+import { Select } from '../../theme/Select';
 import type { ControlIoVariant, ControlIoView } from './controlIoStatus';
 import { HelpTip } from './HelpTip';
 
@@ -108,21 +108,14 @@ export function ControlIoSelect({
     <div className="control-io-row">
       <span className="control-io-name">{name}</span>
       {help && <HelpTip text={help} />}
-      <select
-        aria-disabled={isBusy || disabled}
+      <Select
         aria-label={label ?? name}
         className="controls-select"
-        // It may have been open since before.
-        onChange={({ target }) => isBusy || disabled || onChange(target.value)}
-        onKeyDown={openWithKeys}
+        disabled={isBusy || disabled}
+        onChange={onChange}
+        options={options}
         value={value}
-      >
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.name}
-          </option>
-        ))}
-      </select>
+      />
     </div>
   );
 }

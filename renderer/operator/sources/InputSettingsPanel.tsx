@@ -4,6 +4,7 @@ import { useAudioRuntime } from '../../audio/runtime/audioRuntimeContexts';
 import { useControlsActions, useControlsSelector } from '../../state/controlsContext';
 import type { ControlsStoreSnapshot } from '../../state/controlsStore';
 import { Switch } from '../../theme/Switch';
+import { SelectRow } from './SelectRow';
 
 const PROCESSING_TOGGLES = [
   { key: 'echoCancellation', label: 'Echo cancellation' },
@@ -12,14 +13,14 @@ const PROCESSING_TOGGLES = [
 ] as const;
 type ProcessingToggles = Readonly<Record<(typeof PROCESSING_TOGGLES)[number]['key'], boolean>>;
 
-const INPUT_TYPES: readonly { value: 'auto' | LiveInputDeviceKind; label: string }[] = [
-  { value: 'auto', label: 'Detect automatically' },
-  { value: 'live', label: 'Microphone' },
-  { value: 'system', label: 'Line or loopback' },
+const INPUT_TYPES: readonly { value: 'auto' | LiveInputDeviceKind; name: string }[] = [
+  { value: 'auto', name: 'Detect automatically' },
+  { value: 'live', name: 'Microphone' },
+  { value: 'system', name: 'Line or loopback' },
 ];
-const ACOUSTIC_INTENTS: readonly { value: LiveInputAcousticIntent; label: string }[] = [
-  { value: 'ambient', label: 'Music in the room' },
-  { value: 'vocal', label: 'Voice' },
+const ACOUSTIC_INTENTS: readonly { value: LiveInputAcousticIntent; name: string }[] = [
+  { value: 'ambient', name: 'Music in the room' },
+  { value: 'vocal', name: 'Voice' },
 ];
 
 const readInputProcessingToggles = ({ controlsState }: ControlsStoreSnapshot): ProcessingToggles => ({
@@ -30,32 +31,6 @@ const readInputProcessingToggles = ({ controlsState }: ControlsStoreSnapshot): P
 
 const areTogglesEqual = (a: ProcessingToggles, b: ProcessingToggles) =>
   PROCESSING_TOGGLES.every(({ key }) => a[key] === b[key]);
-
-function SelectRow<Value extends string>({
-  label,
-  value,
-  onChange,
-  options,
-}: {
-  label: string;
-  value: Value;
-  onChange: (value: Value) => void;
-  options: readonly { readonly value: Value; readonly label: string }[];
-}) {
-  const id = useId();
-  return (
-    <div className="input-setting">
-      <label htmlFor={id}>{label}</label>
-      <select id={id} onChange={({ target }) => onChange(target.value as Value)} value={value}>
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ))}
-      </select>
-    </div>
-  );
-}
 
 function ToggleRow({
   label,

@@ -1,6 +1,6 @@
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import type { OutputResolutionPresetKey } from '#shared';
-import { openWithKeys } from '../../page/openWithKeys';
+import { SelectRow } from '../../operator/sources/SelectRow';
 import { useProgramFigures } from '../status/useProgramFigures';
 import {
   type buildResolutionOptions,
@@ -9,43 +9,6 @@ import {
   type OutputLamp,
 } from './outputRoutingModel';
 import type { OutputRoutingModel } from './useOutputRouting';
-
-function SheetSelectRow({
-  label,
-  testId,
-  ariaLabel,
-  value,
-  disabled,
-  onChange,
-  children,
-}: {
-  readonly label: string;
-  readonly testId: string;
-  readonly ariaLabel: string;
-  readonly value: string;
-  readonly disabled: boolean;
-  readonly onChange: (value: string) => void;
-  readonly children: ReactNode;
-}) {
-  const id = useId();
-  return (
-    <div className="input-setting">
-      <label htmlFor={id}>{label}</label>
-      <select
-        aria-disabled={disabled}
-        aria-label={ariaLabel}
-        data-testid={testId}
-        id={id}
-        // It may have been open since before.
-        onChange={({ target }) => disabled || onChange(target.value)}
-        onKeyDown={openWithKeys}
-        value={value}
-      >
-        {children}
-      </select>
-    </div>
-  );
-}
 
 function resolveButtonLamp({ displayedEnabled, positionState }: OutputDestinationEntry): OutputLamp {
   if (!displayedEnabled) return 'off';
@@ -143,40 +106,30 @@ export function OutputSheet({
       </p>
       <hr />
       <div className="input-settings">
-        <SheetSelectRow
-          ariaLabel="Display output target"
+        <SelectRow
+          aria-label="Display output target"
+          data-testid="performer-output-screen-select"
           disabled={displayPicker.disabled}
           label="Display target"
           onChange={routing.selectDisplay}
-          testId="performer-output-screen-select"
+          options={[
+            { value: '', name: displayPicker.placeholder },
+            ...(displayPicker.unavailableValue
+              ? [{ value: displayPicker.unavailableValue, name: 'Unavailable display', disabled: true }]
+              : []),
+            ...displayPicker.displays.map(({ id, label }) => ({ value: String(id), name: label })),
+          ]}
           value={displayPicker.value}
-        >
-          <option value="">{displayPicker.placeholder}</option>
-          {displayPicker.unavailableValue && (
-            <option disabled value={displayPicker.unavailableValue}>
-              Unavailable display
-            </option>
-          )}
-          {displayPicker.displays.map(({ id, label }) => (
-            <option key={id} value={String(id)}>
-              {label}
-            </option>
-          ))}
-        </SheetSelectRow>
-        <SheetSelectRow
-          ariaLabel="Output resolution"
+        />
+        <SelectRow
+          aria-label="Output resolution"
+          data-testid="performer-output-resolution-select"
           disabled={resolutionDisabled}
           label="Resolution"
-          onChange={(preset) => onResolutionChange(preset as OutputResolutionPresetKey)}
-          testId="performer-output-resolution-select"
+          onChange={onResolutionChange}
+          options={resolution.options.map(({ value, summary }) => ({ value, name: summary }))}
           value={resolution.selected.value}
-        >
-          {resolution.options.map(({ value, summary }) => (
-            <option key={value} value={value}>
-              {summary}
-            </option>
-          ))}
-        </SheetSelectRow>
+        />
       </div>
       {activeDestination && (
         <>
