@@ -134,6 +134,12 @@ test('a knob learns its target, a pad two of them, and each can be taken away ag
   await expect.element(page.getByText('ch1 · cc7')).toBeVisible();
   turn(7, 127);
   expect(controlsStore.getSnapshot().controlsState.densityGain).toBe(4);
+  // Another box of the same make brings an input of its own.
+  await operations.configure({ midi: { selectedInputId: 'Keys-input' } });
+  await expect.element(page.getByText('other input')).toBeVisible();
+  await operations.configure({ midi: { selectedInputId: 'Pads-input' } });
+  await expect.element(page.getByText('ch1 · cc7')).toBeVisible();
+  await expect.element(page.getByRole('status').getByText('Listening')).toBeVisible();
 
   await press('Learn target');
   await userEvent.type(page.getByRole('combobox', { name: 'Search learn targets' }), 'orbit{Enter}');
@@ -175,11 +181,17 @@ test('a panel that opens while something learns names just that', async () => {
 });
 
 test('long names and high figures leave the sheet its margin', async () => {
-  const mapping = { inputId: null, channel: 16, controller: 127, key: 'volumeColor', mode: 'color' } as const;
+  const mapping = {
+    inputId: 'pads',
+    channel: 16,
+    controller: 127,
+    key: 'volumeColor',
+    mode: 'color',
+  } as const;
   const structureExport = { ...DEFAULT_STRUCTURE_EXPORT_CONFIG, enabled: true };
   const figures = { state: 'active', sentStateBatchCount: 98_765, droppedSampleCount: 9999 };
   await open(
-    { midi: { mappings: [{ ...mapping, colorComponent: 'brightness' }] } },
+    { midi: { selectedInputId: 'keys', mappings: [{ ...mapping, colorComponent: 'brightness' }] } },
     { selectedOutputConfig: { structureExport }, outputStatus: { structureExport: figures } },
   );
   const readEnd = (name: string) => field(name).element().getBoundingClientRect().right;

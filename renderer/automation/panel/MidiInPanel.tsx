@@ -159,6 +159,7 @@ export const MidiInPanel = memo(function MidiInPanel({
         isBusy={isBusy}
         learnTargets={learnTargets}
         mappings={mappings}
+        selectedInputId={midi.selectedInputId}
         onRelearn={(mapping, isCancel) => {
           const component = readMappingComponent(mapping);
           onLearnKeyChange(mapping.key);

@@ -7,19 +7,21 @@ import {
 } from '#shared';
 import { DeleteIcon, RestoreIcon } from '../../operator/controls/icons';
 import { useArmed } from '../../page/useArmed';
-import { describeMappingTarget, formatMidiRoute, isLearnedAgain } from './midiMappingTexts';
+import { describeMappingTarget, formatMidiRoute, isLearnedAgain, isOfOtherInput } from './midiMappingTexts';
 
 const CLEAR_ARM_MS = 3000;
 
 /** Which controller drives what, each to be learned again or removed. */
 export function MidiMappings({
   mappings,
+  selectedInputId,
   learnTargets,
   isBusy,
   onRelearn,
   updateMidi,
 }: {
   mappings: readonly ParameterAutomationMidiMapping[];
+  selectedInputId: string | null;
   learnTargets: readonly ParameterAutomationLearnTarget[];
   isBusy: boolean;
   onRelearn: (mapping: ParameterAutomationMidiMapping, isCancel: boolean) => void;
@@ -69,7 +71,13 @@ export function MidiMappings({
           return (
             <li data-learning={isRelearning || undefined} key={buildMidiSourceKey(mapping)}>
               <span>{name}</span>
-              <small>{formatMidiRoute(mapping)}</small>
+              {isOfOtherInput(mapping, selectedInputId) ? (
+                <small title={`${formatMidiRoute(mapping)} of another input. Relearn it to use this one.`}>
+                  other input
+                </small>
+              ) : (
+                <small>{formatMidiRoute(mapping)}</small>
+              )}
               <button
                 aria-disabled={isBusy}
                 aria-label={isRelearning ? `Cancel relearning ${name} mapping` : `Relearn ${name} mapping`}

@@ -27,6 +27,12 @@ export function describeMappingTarget(mapping: ParameterAutomationMidiMapping): 
 export const formatMidiRoute = ({ channel, controller }: ParameterAutomationMidiMapping): string =>
   `ch${channel} · cc${controller}`;
 
+/** Whether a mapping waits for another device than the chosen one, which may bear the same name. */
+export const isOfOtherInput = (
+  { inputId }: ParameterAutomationMidiMapping,
+  selectedInputId: string | null,
+): boolean => inputId != null && selectedInputId !== null && inputId !== selectedInputId;
+
 /** Whether a learn is for the target that this mapping drives. */
 export function isLearnedAgain(
   target: ParameterAutomationLearnTarget,
