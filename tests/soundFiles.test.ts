@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -90,16 +90,25 @@ test('film sound and long mixes are heard and seen, and damaged files are named 
 
   const endless = join(folder, 'endless.flac');
   writeFileSync(endless, createSilentFlac(24 * 3600, 5));
-  await dropFiles(page, [endless, writeSong('mix.wav', MIX_SECONDS, 1, 0)]);
+  const mix = writeSong('mix.wav', MIX_SECONDS, 1, 0);
+  await dropFiles(page, [endless, mix]);
   await page.getByText('4 of 5').waitFor();
   await until('the silence is seen', () => readVolume() === 0);
   await clickAwake(button('Next track'));
   await page.getByText('5 of 5').waitFor();
   await seeSound();
-  expect(Number(await page.getByRole('slider', { name: 'Playback position' }).getAttribute('max'))).toBe(
-    MIX_SECONDS,
-  );
+  const timeline = page.getByRole('slider', { name: 'Playback position' });
+  expect(Number(await timeline.getAttribute('max'))).toBe(MIX_SECONDS);
   // The browser is there, beside the one who asks, and offers nobody to stop the mix behind the window's back.
   expect(bus.listNames().match(/":/g)!.length).toBeGreaterThan(1);
   expect(bus.listNames()).not.toContain('org.mpris');
+
+  // Somebody pulls its drive out. The browser hopes for half a minute that it comes back.
+  renameSync(mix, `${mix}.away`);
+  await clickAwake(timeline);
+  await page.getByText("Couldn't play mix.wav").waitFor();
+  renameSync(`${mix}.away`, mix);
+  await button('Play').click();
+  await seeSound();
+  expect(Number(await timeline.inputValue())).toBeGreaterThan(MIX_SECONDS / 3);
 }, 240_000);
