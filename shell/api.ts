@@ -5,7 +5,7 @@ export { removeDataFolder } from './chromium/browser/removeDataFolder';
 export { endWithThisProcess } from './chromium/endWithThisProcess';
 export { explainPath } from './chromium/explainPath';
 export { onceReleased, onceReleasedSync } from './chromium/onceReleased';
-export { removeSync } from './chromium/removeSync';
+export { removeSync } from './chromium/removeSync.mjs';
 export { replaceFile } from './chromium/replaceFile';
 export { createShell } from './chromium/shell';
 export { connectToParent } from './chromium/utility/parentConnection';

@@ -3,11 +3,11 @@
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DesktopApi, OutputStatus } from '#shared';
 import { processesOf } from './ownProcesses';
-import { openTessel, removeFolder, until } from './tesselApp';
+import { BUILD, openTessel, removeFolder, until } from './tesselApp';
 
 declare const desktopApi: DesktopApi;
 declare const newest: OutputStatus | null;
@@ -51,7 +51,7 @@ test.for(wanted === 'newest' ? findNewest() : wanted.split(' '))(
     const open = () =>
       openTessel({
         program: node,
-        args: [resolve('dist/desktop/main.js')],
+        args: [join(BUILD, 'desktop/main.js')],
         dataFolder,
         env: { TESSEL_PLATFORM: 'darwin' },
         browserFlags: ['--use-fake-device-for-media-stream'],

@@ -8,15 +8,13 @@ import {
   renameSync,
   rmSync,
   statSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { processesOf } from './ownProcesses';
-import { launchTessel, openTessel, removeFolder, until } from './tesselApp';
+import { BUILD, launchTessel, openTessel, removeFolder, until } from './tesselApp';
 import { openVirtualDisplay } from './virtualDisplay';
 
 const program = 'shellProgram/program/main.js';
@@ -148,13 +146,11 @@ test('as on macOS, too, the application ends with its window, since nothing ther
 });
 
 test('an application without its pages says so, and gives its lock back', async () => {
-  const root = fileURLToPath(new URL('..', import.meta.url));
   const damaged = mkdtempSync(join(tmpdir(), 'tessel-test-'));
-  cpSync(join(root, 'dist/desktop'), join(damaged, 'dist/desktop'), { recursive: true });
-  cpSync(join(root, 'package.json'), join(damaged, 'package.json'));
-  symlinkSync(join(root, 'node_modules'), join(damaged, 'node_modules'));
+  for (const part of ['desktop', 'package.json'])
+    cpSync(join(BUILD, part), join(damaged, part), { recursive: true });
 
-  const launch = launchTessel({ program: join(damaged, 'dist/desktop/main.js') });
+  const launch = launchTessel({ program: join(damaged, 'desktop/main.js') });
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(/index\.html/);
   expect(existsSync(join(launch.dataFolder, 'instance.json'))).toBe(false);

@@ -3,12 +3,11 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { own, processesOf } from './ownProcesses';
-import { removeFolder, until } from './tesselApp';
+import { BUILD, removeFolder, until } from './tesselApp';
 
-const PROGRAM = fileURLToPath(new URL('../dist/offscreenProgram/program/main.js', import.meta.url));
+const PROGRAM = join(BUILD, 'offscreenProgram/program/main.js');
 const dataFolder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
 
 let program: ChildProcess;

@@ -4,5 +4,5 @@ import { ensureWindowTools } from '../tools/prepare.mjs';
 
 export async function setup() {
   ensureWindowTools();
-  await build({ withTests: true });
+  process.env.TESSEL_TEST_BUILD = await build({ withTests: true });
 }

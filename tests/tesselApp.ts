@@ -2,12 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { DESKTOP_LEGAL_TERMS_VERSION } from '#shared';
 import { own } from './ownProcesses';
 
-const DIST = fileURLToPath(new URL('../dist/', import.meta.url));
+/** The folder of the build that is tested. */
+export const BUILD = process.env.TESSEL_TEST_BUILD!;
 
 /** The built application, running with a data folder of its own. */
 export interface TesselApp {
@@ -35,7 +35,7 @@ export interface TesselAppOptions {
   readonly withoutTerms?: boolean;
   /** Where in its data folder the browser of its first window keeps its profile. */
   readonly profile?: string;
-  /** Another built program than Tessel itself: in `dist/`, or anywhere by its whole path. A packaged one runs alone. */
+  /** Another built program than Tessel itself: in `BUILD`, or anywhere by its whole path. A packaged one runs alone. */
   readonly program?: string;
 }
 
@@ -137,7 +137,7 @@ export function launchTessel({
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'tessel-test-'));
   if (!withoutTerms) acceptTerms(dataFolder);
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...inherited } = process.env;
-  const path = resolve(DIST, program);
+  const path = resolve(BUILD, program);
   const command = path.endsWith('.js') ? [process.execPath, path] : [path];
   const child = own(
     spawn(command[0]!, [...command.slice(1), ...args], {

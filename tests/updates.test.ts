@@ -120,10 +120,9 @@ describe.skipIf(process.platform !== 'linux' || process.arch !== 'x64')('an inst
       releasePublicKey: readFileSync(makeKey(keyFile), 'utf8'),
       gitSha: execFileSync('git', ['rev-parse', 'HEAD'], { cwd: ROOT, encoding: 'utf8' }).trim(),
     };
-    await promisify(execFile)(process.execPath, [join(ROOT, 'tools/build.mjs')], {
+    await promisify(execFile)(process.execPath, [join(ROOT, 'tools/bundle.mjs'), within('dist')], {
       env: {
         ...process.env,
-        TESSEL_BUILD_FOLDER: within('dist'),
         TESSEL_BUILD_ID: settings.buildId,
         TESSEL_DOWNLOADS_ORIGIN: origin,
         TESSEL_RELEASE_PUBLIC_KEY: settings.releasePublicKey,

@@ -101,7 +101,7 @@ describe.skipIf(process.platform !== 'linux')('a packed Tessel', () => {
     expect(start(first)).toBe('first');
 
     const [program] = readdirSync(cache);
-    const main = join(cache, program!, 'dist/desktop/main.js');
+    const main = join(cache, program!, 'desktop/main.js');
     rmSync(main);
     expect(start(first)).toBe('first');
     writeFileSync(main, '');

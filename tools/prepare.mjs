@@ -95,16 +95,24 @@ function packagesAreCurrent() {
 }
 
 /**
- * All files below a folder, a line each with its size: equal lists for equal files.
+ * All files below a folder. Links count as such, unless told otherwise.
+ * @param {string} folder
+ * @param {(entry: import('node:fs').Dirent, path: string) => boolean} isFolder
+ * @returns {string[]}
+ */
+export const findFiles = (folder, isFolder = (entry) => entry.isDirectory()) =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return isFolder(entry, path) ? findFiles(path, isFolder) : [path];
+  });
+
+/**
+ * The same, a line each with its size: equal lists for equal files.
  * @param {string} folder
  */
 export const listFiles = (folder) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => !entry.isDirectory())
-    .map((entry) => {
-      const path = join(entry.parentPath, entry.name);
-      return `${lstatSync(path).size} ${relative(folder, path)}\n`;
-    })
+  findFiles(folder)
+    .map((path) => `${lstatSync(path).size} ${relative(folder, path)}\n`)
     .sort()
     .join('');
 

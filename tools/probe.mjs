@@ -53,9 +53,9 @@ if (process.argv[1] === join(ROOT, 'tools/probe.mjs')) {
   const [method, params] = process.argv.slice(2);
   if (method === '--start') {
     const { build } = await import('./build.mjs');
-    await build({ withTests: true });
+    const folder = await build({ withTests: true });
     const env = { ...process.env, TESSEL_BROWSER: ensureBrowser(), TESSEL_DEV_PERF_PROBE: '1' };
-    spawn(process.execPath, [join(ROOT, 'dist/development/desktop/main.js')], { stdio: 'inherit', env });
+    spawn(process.execPath, [join(folder, 'development/desktop/main.js')], { stdio: 'inherit', env });
   } else if (method) {
     console.log(JSON.stringify(await connectProbe()(method, params && JSON.parse(params)), null, 2));
   } else {

@@ -1,13 +1,13 @@
 // Serves the pages from their source, with each edit as it is saved. To see them in Tessel, start `node
 // tools/servePages.mjs`, and type what it says in another terminal.
 import { join } from 'node:path';
-import { DEVELOPMENT_CONSTANTS } from './build.mjs';
 import { ensurePackages, ROOT } from './prepare.mjs';
 
 /** Gives the address that the pages' own begin with. */
 export async function servePages(port = 0) {
   ensurePackages();
   const { createServer } = await import('vite');
+  const { DEVELOPMENT_CONSTANTS } = await import('./bundle.mjs');
   const host = '127.0.0.1';
   const server = await createServer({
     configFile: false,

@@ -28,7 +28,7 @@ const STALL = /recovering native output surface \{\s+recoveryGeneration: \d+,\s+
 const minutes = Number(process.argv[2] ?? 60);
 process.env.TESSEL_BROWSER = ensureBrowser();
 ensureWindowTools();
-await build();
+process.env.TESSEL_TEST_BUILD = await build();
 /** @param {string} file */
 const load = async (file) => (await runnerImport(join(ROOT, file))).module;
 const { openTessel, until } = await load('tests/tesselApp.ts');

@@ -11,6 +11,7 @@ import type {
 } from '../contract';
 import { createApplication } from './application/application';
 import { folderWithLinks } from './application/folderWithLinks';
+import { holdFolder } from './application/heldFolder.mjs';
 import { readIdentity } from './application/identity';
 import type { BrowserHost } from './browser/browserHost';
 import { MAIN_BROWSER } from './browser/browserProfile';
@@ -59,6 +60,8 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
   // Beside the main program, which this file has been built into.
   const ownFolder = dirname(fileURLToPath(import.meta.url));
   const identity = readIdentity(ownFolder, process.env, process.platform);
+  // A working copy clears away builds that nobody runs.
+  if (!identity.isPackaged) holdFolder(identity.appPath);
   const hasDisplay =
     process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 

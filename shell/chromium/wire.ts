@@ -1,5 +1,5 @@
 // How values cross between the shell's processes and pages. Read on both sides, so it leans on neither.
-import { Packr } from 'msgpackr';
+import { Packr } from 'msgpackr/pack';
 
 /** An error as it crosses: what callers branch on, and nothing of the place where it happened. */
 export interface WireError {

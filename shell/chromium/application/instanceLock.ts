@@ -7,7 +7,7 @@ import { Worker } from 'node:worker_threads';
 import { ID_SPACE } from '@tessel/pictures';
 import { isAlive } from '../isAlive';
 import { onceReleasedSync } from '../onceReleased';
-import { removeSync } from '../removeSync';
+import { removeSync } from '../removeSync.mjs';
 
 /** What a launch tells the application that runs already. */
 interface Launch {

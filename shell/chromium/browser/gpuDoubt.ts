@@ -1,5 +1,5 @@
 import { statSync, writeFileSync } from 'node:fs';
-import { removeSync } from '../removeSync';
+import { removeSync } from '../removeSync.mjs';
 
 /** A slow GPU may need longer each time than people wait for one in doubt: so often it gets its whole time again. */
 const DOUBT_MS = 7 * 24 * 3600 * 1000;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { PAGE_HOST } from '#identity';
 import { explainPath } from '../explainPath';
 import { onceReleasedSync } from '../onceReleased';
-import { removeSync } from '../removeSync';
+import { removeSync } from '../removeSync.mjs';
 
 /** What a browser's profile must not begin without, since people would miss it in the application. */
 interface ProfileHeritage {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readlinkSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createPictureFolder, listPictureFolders, restorePictureFolder } from '@tessel/pictures';
 import { isAlive } from '../isAlive';
-import { removeSync } from '../removeSync';
+import { removeSync } from '../removeSync.mjs';
 
 /** Removes this user's folders of processes that are no more: shared memory outlives its makers. */
 function clearUp(isOver: (pid: number) => boolean) {
