@@ -43,16 +43,19 @@ export function fail(sentence) {
 
 /**
  * The same for what could not be written. After a start with "sudo" the cause is that some of it belongs to somebody
- * else, which is told instead.
+ * else, which is told instead; and whoever shares another person's Tessel can't bring it up to date.
  * @param {string} sentence
  */
 export function failToWrite(sentence) {
   const uid = process.getuid?.();
   const foreign = uid && findForeign(ROOT, uid);
   if (!foreign) return fail(sentence);
-  const owner = spawnSync('id', ['-nu', `${lstatSync(foreign).uid}`], { encoding: 'utf8' }).stdout.trim();
+  const name = spawnSync('id', ['-nu', `${lstatSync(foreign).uid}`], { encoding: 'utf8' }).stdout.trim();
+  const owner = name || 'somebody else';
+  if (foreign === ROOT)
+    fail(`${ROOT} belongs to ${owner}, who has to start Tessel once: it has changed since the last time.`);
   fail(
-    `${foreign} belongs to ${owner || 'somebody else'}. Make everything yours, then start again: sudo chown -R "$(id -un)" "${ROOT}"`,
+    `${foreign} belongs to ${owner}. Make everything yours, then start again: sudo chown -R "$(id -un)" "${ROOT}"`,
   );
 }
 
