@@ -1,6 +1,7 @@
 // Holds every import against the plan of the house: which rooms a file may enter, and by which door; which folders
 // stand below its own; and that no two files lean on each other. And every export: somebody has to take it.
 // `npm run check` runs it; it takes no package.
+import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path/posix';
 import { ROOT } from './prepare.mjs';
@@ -179,6 +180,17 @@ function findNamesakes(paths) {
   return faults;
 }
 
+/** Files that earlier versions had: whoever unpacks this one over them still has them. */
+function listRemoved() {
+  const order = ['log', '--no-renames', '--diff-filter=D', '--name-only', '--format='];
+  return (
+    spawnSync('git', order, { cwd: ROOT, encoding: 'utf8', maxBuffer: 2 ** 28 }).stdout?.split('\n') ?? []
+  );
+}
+
+/** What an import tries in turn. */
+const ENDS = ['', '.ts', '.tsx', '/index.ts'];
+
 /** @returns {string[]} one line for each name that a file exports and no other mentions, tests among them */
 export function checkExports(sources = listSources()) {
   const mentions = new Map();
@@ -195,16 +207,21 @@ export function checkExports(sources = listSources()) {
   return faults;
 }
 
-/** @returns {string[]} one line for each import that the plan forbids, and for names that differ only in case */
-export function checkImports(allSources = listSources()) {
+/** @returns {string[]} one line for each import that the plan forbids, and for names that mislead one */
+export function checkImports(allSources = listSources(), removedFiles = listRemoved()) {
   const sources = new Map([...allSources].filter(([path]) => !IS_TEST.test(path)));
   const faults = findNamesakes(sources.keys());
+  const removed = new Set(removedFiles.map((path) => path.toLowerCase()));
+  for (const path of allSources.keys()) removed.delete(path.toLowerCase());
   const graph = new Map();
   const find = (file, specifier) => {
     const path = normalize(join(dirname(file), specifier.split('?')[0]));
-    return (
-      ['', '.ts', '.tsx', '/index.ts'].map((end) => path + end).find((name) => sources.has(name)) ?? path
-    );
+    const tried = ENDS.map((end) => path + end);
+    const target = tried.find((name) => sources.has(name)) ?? path;
+    const stale = tried.slice(0, tried.indexOf(target)).find((name) => removed.has(name.toLowerCase()));
+    if (stale)
+      faults.push(`${target} needs another name: unpacked over an earlier version, ${stale} is found first.`);
+    return target;
   };
   for (const [file, text] of sources) {
     const targets = [];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { checkExports, checkImports } from './checkImports.mjs';
 
 const judge = (...files: [path: string, imported: string][]) =>
-  checkImports(new Map(files.map(([path, imported]) => [path, `import { one } from '${imported}';`])));
+  checkImports(new Map(files.map(([path, imported]) => [path, `import { one } from '${imported}';`])), []);
 
 test.each([
   ['engine/render/a.ts', '#shared', 'engine/ has no door to #shared; it may use none'],
@@ -45,6 +45,17 @@ test('what the plan allows passes, but no files that lean on each other', () => 
 test('two names that differ only in case are refused', () => {
   expect(judge(['engine/Ring.tsx', 'react'], ['engine/ring.ts', 'react'])).toEqual([
     'engine/Ring.tsx and engine/ring.ts have one name on macOS and Windows.',
+  ]);
+});
+
+test('a name that an earlier version’s file would answer to is refused', () => {
+  const sources = new Map([
+    ['engine/a.ts', "import { one } from './Ring';\nimport { two } from './moved';"],
+    ['engine/Ring.tsx', ''],
+    ['engine/moved.ts', ''],
+  ]);
+  expect(checkImports(sources, ['engine/ring.ts', 'engine/moved.tsx'])).toEqual([
+    'engine/Ring.tsx needs another name: unpacked over an earlier version, engine/Ring.ts is found first.',
   ]);
 });
 
