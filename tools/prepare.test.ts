@@ -7,6 +7,7 @@ import {
   mkdirSync,
   mkdtempSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -101,13 +102,19 @@ test.skipIf(process.platform === 'win32')(
   () => {
     const library = join(folder, 'node_modules/vite/index.js');
     writeFileSync(library, 'all of it');
+    // Some packages are links to the source.
+    const source = join(folder, 'native');
+    mkdirSync(source);
+    symlinkSync(source, join(folder, 'node_modules/native'));
     writeLock('package-lock.json', { vite });
     prepare('ensurePackages');
+    writeFileSync(join(source, 'index.ts'), 'changed');
     const installsAgain = () => {
       rmSync(join(folder, 'installed'), { force: true });
       prepare('doubtPackages', 'ensurePackages');
       return existsSync(join(folder, 'installed'));
     };
+    expect(installsAgain()).toBe(false);
     writeFileSync(library, '');
     expect(installsAgain()).toBe(true);
     expect(installsAgain()).toBe(false);
