@@ -185,7 +185,7 @@ export function ensurePackages() {
   if (!installPackages()) {
     forgetPackages();
     failToWrite(
-      'The packages could not be installed: the network may be away, or the disk full. npm says more above; then start again.',
+      'The packages could not be installed: the network may be away, the disk full, or a program open that uses them. npm says more above; then start again.',
     );
   }
   writeFileSync(INSTALLED_FILES, listPackageFiles());
