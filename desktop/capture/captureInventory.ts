@@ -31,8 +31,8 @@ export interface NativeCaptureProcess {
 /** An application as it runs now, with the processes that are captured for it. */
 export interface RunningApplication extends Omit<CaptureApplication, 'applicationToken'> {
   readonly processes: readonly NativeCaptureProcess[];
-  /** Another one after every start. */
-  readonly groupKey: string;
+  /** It lasts from the start of the application to its end, whatever else comes and goes. */
+  readonly root: NativeCaptureProcess;
 }
 
 /** Which folders tell applications from what runs behind them. */
@@ -221,7 +221,7 @@ export function groupApplications(
       identity: Object.freeze({ platform, executablePath, bundleId: bundleId || null }),
       runningOutput,
       processes: Object.freeze(processes),
-      groupKey: readGroupKey([root, ...processes]),
+      root,
     };
   });
 }

@@ -184,7 +184,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test('people see other programs by name, never this one, and know two copies apart', async () => {
+test('people see other programs by name, never this one, and know each copy of them apart', async () => {
   const list = async () => {
     const { applications } = (await local.ask('list')) as CaptureSourceList;
     return applications.map(({ label, applicationToken }) => [label, applicationToken]);
@@ -199,17 +199,39 @@ test('people see other programs by name, never this one, and know two copies apa
   players = [];
   expect(await list()).toEqual([]);
   expect(await open(1)).toBe('source-unavailable');
+
+  const listCopies = async (...pids: readonly number[]) => {
+    players = pids.map((pid) => player(pid, 'player70001'));
+    return (await list()).map(([, own]) => own);
+  };
   // Started again, it is the same application.
-  players = [player(80001, 'player70001')];
-  expect(await list()).toEqual([['player70001', token]]);
-  players.push(player(80002, 'player70001'));
-  const copies = await list();
-  expect(new Set([token, ...copies.map(([, own]) => own)]).size).toBe(3);
+  expect(await listCopies(80001)).toEqual([token]);
+  const [same, second] = await listCopies(80001, 80002);
+  expect(same).toBe(token);
+  expect(await listCopies(80002)).toEqual([second]);
   // A refused capture has its place until its utility is gone.
-  await vi.waitUntil(async () => (await open(Date.now())) === 'source-changed', PATIENCE);
+  await vi.waitUntil(async () => (await open(Date.now())) === 'source-unavailable', PATIENCE);
+  expect(await listCopies(80002, 80003)).toEqual([second, token]);
+  // One that is only quiet may be missing for a while, and nobody takes its place.
+  const [quiet] = await listCopies(process.ppid);
+  expect(await listCopies(80004)).not.toContain(quiet);
+  // Which of two is meant, nobody knows.
+  const strangers = await listCopies(80005, 80006);
+  expect(new Set([token, quiet, ...strangers]).size).toBe(4);
+
   await vi.waitUntil(async () => (await open(Date.now(), 'nobody')) === 'stale-selection', PATIENCE);
   players = [{ ...player(5), creationTime: 0n }];
   expect(await local.ask('list')).toBe('invalid-inventory');
+});
+
+test('a program is heard on beside another copy of it, which never takes its place', async () => {
+  await local.capture(1);
+  players.push(player(70030, 'player70001'));
+  const { length } = local.states;
+  await vi.waitUntil(() => local.states.length > length + 3, PATIENCE);
+  expect(local.states.at(-1)).toMatchObject({ phase: 'running' });
+  players.shift();
+  expect(await local.reach('faulted')).toBe('source-unavailable');
 });
 
 test.each<[string, string, () => unknown]>([

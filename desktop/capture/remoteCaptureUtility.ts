@@ -4,6 +4,7 @@ import { isPositiveProtocolInteger, isRecord } from '#engine';
 import { type CaptureUtilityCommand, type CaptureUtilityEvent, createCaptureError } from '#shared';
 import type { Port } from '#shell';
 import type { CaptureUtilityHandle } from './captureUtilityHandle';
+import { isAlive } from './isAlive';
 
 const EXIT_POLL_MS = 100;
 const MAX_TOKEN_LENGTH = 256;
@@ -22,16 +23,6 @@ export interface RemoteCaptureUtility extends CaptureUtilityHandle {
   handle(event: CaptureUtilityEvent): void;
   /** Its helper can't be reached any more. */
   disconnect(): void;
-}
-
-/** Whether a process still runs. One that belongs to somebody else has only been given the id of the old one. */
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** A capture utility that an output helper holds, as if it ran beside this process. */

@@ -14,6 +14,7 @@ import {
   readGroupKey,
   readInventory,
 } from './captureInventory';
+import { isAlive } from './isAlive';
 
 const MAX_OWNED_PROCESSES = 16384;
 const MAX_DISCOVERIES = 4;
@@ -59,9 +60,11 @@ interface Survey {
   readonly ownedPids: readonly number[];
 }
 
-const applicationBinding = ({ identity }: RunningApplication) =>
-  `application:${JSON.stringify([identity.executablePath, identity.bundleId ?? ''])}`;
-const runBinding = ({ groupKey }: RunningApplication) => `run:${groupKey}`;
+const isSameProgram = (a: NativeCaptureProcess, b: NativeCaptureProcess) =>
+  a.executablePath === b.executablePath && a.bundleId === b.bundleId;
+/** A process id is given again after its end. */
+const isSameRun = (a: NativeCaptureProcess, b: NativeCaptureProcess) =>
+  a.pid === b.pid && a.creationTime === b.creationTime && isSameProgram(a, b);
 
 function isToken(value: unknown): value is string {
   return (
@@ -83,8 +86,8 @@ export function createAudioCaptureSourceCatalog({
 }: CaptureSourceCatalogOptions) {
   if (!isProcessId(mainPid)) throw createCaptureError('invalid-owner');
   const folders = { homeDir, windowsDir };
-  /** By what an application is known; the oldest first. */
-  let tokens: ReadonlyMap<string, string> = new Map();
+  /** The copy of an application that each token stands for, by its first process. What was heard last stands last. */
+  let copies = new Map<string, NativeCaptureProcess>();
   let refreshes = 0;
   let resets = 0;
 
@@ -146,21 +149,44 @@ export function createAudioCaptureSourceCatalog({
     return { type: 'system', processes: [main] };
   }
 
-  function selectApplication({ applications }: Survey, binding: string): NativeCaptureSelection {
-    const isOfAnyRun = binding.startsWith('application:');
-    const matches = applications.filter(
-      (candidate) => (isOfAnyRun ? applicationBinding : runBinding)(candidate) === binding,
-    );
-    const [match] = matches;
-    if (!match && isOfAnyRun)
-      throw createCaptureError('source-unavailable', 'Selected application is not running');
-    if (!match || matches.length > 1)
-      throw createCaptureError('source-changed', 'Selected application no longer matches one running copy');
-    return { type: 'application', processes: match.processes };
+  /**
+   * Each copy keeps its token for as long as it runs, however many others are started. After its end the next one that
+   * starts takes its place, unless several do at once: nobody knows then which of them is meant.
+   */
+  function giveTokens({ applications, inventory }: Survey): ReadonlyMap<string, RunningApplication> {
+    const known = [...copies];
+    const findToken = (root: NativeCaptureProcess) => known.find(([, copy]) => isSameRun(copy, root))?.[0];
+    const started = applications.filter(({ root }) => !findToken(root));
+    // One that is only quiet may be missing from the inventory.
+    const hasEnded = (copy: NativeCaptureProcess) =>
+      inventory.has(copy.pid) ? !isSameRun(copy, inventory.get(copy.pid)!) : !isAlive(copy.pid);
+    function findFormerToken(root: NativeCaptureProcess) {
+      if (started.filter((other) => isSameProgram(other.root, root)).length > 1) return undefined;
+      return known.findLast(([, copy]) => isSameProgram(copy, root) && hasEnded(copy))?.[0];
+    }
+    const running = new Map<string, RunningApplication>();
+    for (const application of applications) {
+      const { root } = application;
+      const token = findToken(root) ?? findFormerToken(root) ?? createToken();
+      if (!isToken(token) || running.has(token)) throw createCaptureError('invalid-selection-token');
+      running.set(token, application);
+    }
+    for (const [token, { root }] of running) copies.set(token, root);
+    for (const token of copies.keys())
+      if (copies.size > MAX_TOKENS && !running.has(token)) copies.delete(token);
+    return running;
   }
 
-  /** The binding of an application's token; null for the whole system. */
-  function findBinding(selection: unknown): string | null {
+  function selectApplication(found: Survey, token: string): NativeCaptureSelection {
+    const application = giveTokens(found).get(token);
+    if (!application) throw createCaptureError('source-unavailable', 'Selected application is not running');
+    copies.delete(token);
+    copies.set(token, application.root);
+    return { type: 'application', processes: application.processes };
+  }
+
+  /** An application's token; null for the whole system. */
+  function readSelectedToken(selection: unknown): string | null {
     const { type, applicationToken, label: _, ...others } = isRecord(selection) ? selection : {};
     const isValid =
       Object.keys(others).length === 0 &&
@@ -169,45 +195,26 @@ export function createAudioCaptureSourceCatalog({
         : type === 'system' && applicationToken === undefined);
     if (!isValid) throw createCaptureError('invalid-selection');
     if (type === 'system') return null;
-    const binding = [...tokens].find(([, token]) => token === applicationToken)?.[0];
-    if (binding === undefined) throw createCaptureError('stale-selection');
-    return binding;
+    if (!copies.has(applicationToken as string)) throw createCaptureError('stale-selection');
+    return applicationToken as string;
   }
 
   return {
     async refresh(context: CaptureDiscoveryContext): Promise<CaptureSourceList> {
       const refresh = ++refreshes;
       const reset = resets;
-      const { applications } = await survey(context);
+      const found = await survey(context);
       if (refresh !== refreshes || reset !== resets) throw createCaptureError('stale-discovery');
-      const shared = applications.map(applicationBinding);
-      const runs = new Set(applications.map(runBinding));
-      const next = new Map<string, string>();
-      const given = new Set<string>();
-      const listed = applications.map((application, at): CaptureApplication => {
-        const own = shared[at]!;
-        const isOnlyCopy = shared.indexOf(own) === shared.lastIndexOf(own);
-        const binding = isOnlyCopy ? own : runBinding(application);
-        const applicationToken = tokens.get(binding) ?? createToken();
-        if (!isToken(applicationToken) || given.has(applicationToken))
-          throw createCaptureError('invalid-selection-token');
-        given.add(applicationToken);
-        next.set(binding, applicationToken);
-        const { processes: _, groupKey: __, ...shown } = application;
+      const listed = [...giveTokens(found)].map(([applicationToken, application]): CaptureApplication => {
+        const { processes: _, root: __, ...shown } = application;
         return Object.freeze({ applicationToken, ...shown });
       });
-      // An application may come back, and a copy that still runs may have been chosen while there were two.
-      for (const [binding, token] of tokens) {
-        const isKept = binding.startsWith('application:') || runs.has(binding);
-        if (isKept && !next.has(binding) && next.size < MAX_TOKENS) next.set(binding, token);
-      }
-      tokens = next;
       return Object.freeze({ available: true, applications: Object.freeze(listed), reason: null });
     },
 
     async resolve(selection: unknown, context: CaptureDiscoveryContext): Promise<CaptureSourceResolution> {
-      const binding = findBinding(selection);
-      const isSystem = binding === null;
+      const token = readSelectedToken(selection);
+      const isSystem = token === null;
       const reset = resets;
       const assertSameCatalogue = () => {
         if (reset !== resets) throw createCaptureError('source-changed', 'Source catalogue was reset');
@@ -215,7 +222,7 @@ export function createAudioCaptureSourceCatalog({
       async function find() {
         const found = await survey(context, { isOwnershipStable: isSystem });
         assertSameCatalogue();
-        const target = isSystem ? selectSystem(found) : selectApplication(found, binding);
+        const target = isSystem ? selectSystem(found) : selectApplication(found, token);
         return { target, groupKey: readGroupKey(target.processes), ownedPids: found.ownedPids };
       }
       const first = await find();
@@ -238,7 +245,7 @@ export function createAudioCaptureSourceCatalog({
     },
 
     reset(): void {
-      tokens = new Map();
+      copies = new Map();
       resets += 1;
     },
   };
