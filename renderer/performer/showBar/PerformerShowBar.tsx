@@ -168,6 +168,7 @@ export function PerformerShowBar({
     inputMissing: input.missing,
     inputWaiting: input.waiting,
     inputLabel: input.deviceLabel,
+    selectionIssue: input.selectionIssue,
     output,
     outputTrouble,
   });

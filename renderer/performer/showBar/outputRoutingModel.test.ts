@@ -116,6 +116,7 @@ test('the bar tells first what the audience would notice, and offers no second s
       inputMissing: false,
       inputWaiting: false,
       inputLabel: 'Mixer',
+      selectionIssue: null,
       output: { title: 'Syphon', lamp: 'live', ...output } as never,
       outputTrouble: null,
       ...input,
@@ -133,6 +134,8 @@ test('the bar tells first what the audience would notice, and offers no second s
       'Reconnecting to Mixer…: undefined',
     );
   expect(notice({}, {}, { inputMissing: true })).toBe("Mixer isn't connected: choose-input");
+  const twins = { inputMissing: true, selectionIssue: 'More than one application matches' };
+  expect(notice(broken, {}, twins)).toBe('More than one application matches: choose-input');
   expect(notice({}, {})).toBeNull();
   expect(notice(broken, { lamp: 'off' }, { outputTrouble: 'failed' })).toBe(
     'The output failed: restart-output',

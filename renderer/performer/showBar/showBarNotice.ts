@@ -27,6 +27,7 @@ export function resolveShowBarNotice({
   inputMissing,
   inputWaiting,
   inputLabel,
+  selectionIssue,
   output,
   outputTrouble,
 }: {
@@ -34,6 +35,8 @@ export function resolveShowBarNotice({
   inputMissing: boolean;
   inputWaiting: boolean;
   inputLabel: string;
+  /** Why the chosen program can't be heard, in words for people. */
+  selectionIssue: string | null;
   output: { readonly title: string; readonly lamp: OutputLamp };
   outputTrouble: OutputTrouble | null;
 }): ShowBarNotice | null {
@@ -58,6 +61,9 @@ export function resolveShowBarNotice({
     const action = { id: 'restart-output', label: 'Restart output' } as const;
     return say(`output:${what}`, `${which} ${what}`, action);
   }
+  const choose = { id: 'choose-input', label: 'Choose input' } as const;
+  // Whatever has ended the show, trying again would not help.
+  if (selectionIssue) return say('input:missing', selectionIssue, choose);
   // While a program that has quit is waited for, nothing is analysed: that is no failure of its own.
   if (status.phase === 'error' && !inputWaiting) {
     // On air, trying again would mean to end the show first.
@@ -66,7 +72,5 @@ export function resolveShowBarNotice({
     return say(`input:${status.errorCode}`, describeInputError(status.errorCode), action);
   }
   if (inputWaiting) return say('input:waiting', `Reconnecting to ${inputLabel || 'your input'}…`);
-  if (!inputMissing) return null;
-  const action = { id: 'choose-input', label: 'Choose input' } as const;
-  return say('input:missing', `${inputLabel || 'Your input'} isn't connected`, action);
+  return inputMissing ? say('input:missing', `${inputLabel || 'Your input'} isn't connected`, choose) : null;
 }
