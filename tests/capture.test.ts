@@ -26,12 +26,13 @@ afterEach(async () => {
   sound?.close();
 });
 
+const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const seeTones = (...frequencies: readonly number[]) => watch.seeTones(...frequencies);
 
 const button = (name: string) => tessel.page.getByRole('button', { name, exact: true });
 const source = (name: string) => tessel.page.getByTestId('sources-sheet').getByText(name, { exact: true });
 
-test('a program is heard without its neighbour, waited for when it quits or its line is cut, and heard again', async () => {
+test('a program is heard without its neighbours, waited for when it quits or its line is cut, and heard again', async () => {
   const low = sound.play('Low', 400);
   sound.play('High', 600);
   const { page } = tessel;
@@ -42,8 +43,12 @@ test('a program is heard without its neighbour, waited for when it quits or its 
   await source('High').waitFor({ timeout: PATIENCE_MS });
   await source('Low').click();
   await seeTones(400);
+  // Another copy of it.
+  sound.play('Low', 900);
+  await pass(2000);
+  await seeTones(400);
   low.kill('SIGKILL');
-  // The neighbour plays on, and doesn't take its place.
+  // The neighbours play on, and don't take its place.
   await reconnecting.waitFor({ timeout: PATIENCE_MS });
   sound.play('Low', 400);
   await seeTones(400);
@@ -88,7 +93,7 @@ test('the whole system is heard without Tessel itself, and a capture that is kil
 }, 300_000);
 
 test('in a show the stage hears the same, and after the end of its helper only when it is asked to', async () => {
-  sound.play('Low', 400);
+  const low = sound.play('Low', 400);
   sound.play('High', 600);
   const { page, dataFolder } = tessel;
   const live = page.getByTestId('source-live-button');
@@ -119,5 +124,19 @@ test('in a show the stage hears the same, and after the end of its helper only w
   await loseHelper();
   await choose(sheet.getByText('Low', { exact: true }));
   await seeTones(400);
+  // Another copy of it, and the operator comes back to the window.
+  sound.play('Low', 900);
+  await pass(2000);
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await comeBack();
+  await pass(2000);
+  await seeTones(400);
+  low.kill('SIGKILL');
+  await page.getByText('Reconnecting to Low…').waitFor({ timeout: PATIENCE_MS });
+  await comeBack();
+  sound.play('Low', 400);
+  await seeTones(400);
   await loseHelper();
+  await live.click({ timeout: PATIENCE_MS });
+  await seeTones(400);
 }, 300_000);

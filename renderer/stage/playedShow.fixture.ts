@@ -19,6 +19,8 @@ import { reseedHelperState } from '../../desktop/output/parent/helperReseed';
 import { createHelperSourceBridgeRuntime } from '../../desktop/output/parent/sourceBridge';
 import { createHelperSourcePortRuntime } from '../../desktop/output/parent/sourcePort';
 import type { AudioRuntime } from '../audio/runtime/audioRuntimeContexts';
+import type { AudioRuntimeCore } from '../audio/runtime/audioRuntimeCore';
+import { createNativeSources } from '../audio/runtime/nativeSources';
 import { createDesktopOutputController } from '../performer/controller/desktopOutputController';
 import { createShowLiveAction } from '../performer/liveInput/showLiveAction';
 import { describeShowAudio } from '../performer/liveInput/showLiveInput';
@@ -335,7 +337,6 @@ export function openPlayedShow(random: () => number) {
     liveInputRuntimeStatus: normalizeLiveInputRuntimeStatus(),
     sourceSession: { sessionId: 1 },
     requestLiveInputPermission: async () => true,
-    refreshNativeSources: async () => ({ applications: [], selection: audio.liveInputSelection }),
     async stopLiveInput() {
       await wait(30);
       hear({ isLiveInputActive: false, liveInputUiState: 'idle' });
@@ -344,19 +345,27 @@ export function openPlayedShow(random: () => number) {
     async handleSystemToggle() {
       await audio.stopLiveInput();
     },
-    selectNativeInput: (liveInputSelection: AudioRuntime['liveInputSelection']) => {
-      hear({ liveInputSelection });
-      return true;
-    },
     async setSelectedSystemDevice(deviceId: string) {
-      hear({ liveInputSelection: null, selectedSystemDevice: deviceId, selectedLiveDeviceId: deviceId });
+      hear({
+        nativeSelectionIssue: null,
+        liveInputSelection: null,
+        selectedSystemDevice: deviceId,
+        selectedLiveDeviceId: deviceId,
+      });
     },
   } as unknown as AudioRuntime;
   function hear(change: Partial<AudioRuntime>) {
     audio = { ...audio, ...change };
     controller.followAudio(audio);
   }
-  hear({});
+  let isSoundServed = true;
+  const { refreshNativeSources, selectNativeInput } = createNativeSources({
+    core: { read: () => audio, update: hear, storage: null } as unknown as AudioRuntimeCore,
+    nativeAudioCapture: {
+      list: async () => ({ available: isSoundServed, applications: [], reason: null }),
+    },
+  });
+  hear({ refreshNativeSources, selectNativeInput });
 
   let isStarting = false;
   const readShow = () => {
@@ -388,6 +397,11 @@ export function openPlayedShow(random: () => number) {
     readAudio: () => audio,
     readBar,
     readStage: () => helper?.readStage() ?? null,
+    /** The sound service goes, or comes back, and the operator looks what there is. */
+    serveSound(isServed: boolean) {
+      isSoundServed = isServed;
+      void refreshNativeSources();
+    },
     readProgram: () => programOutput.destination,
     killHelper,
     replaceStage: () => helper?.replaceStage(),

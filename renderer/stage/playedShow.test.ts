@@ -157,6 +157,10 @@ function openHands(seed: number) {
     },
     'sources are slow': () => (devices.slownessMs = 300),
     'sources are quick': () => (devices.slownessMs = 20),
+    'sound service starts anew'() {
+      show.serveSound(false);
+      setTimeout(() => show.serveSound(true), 100 + random() * 300);
+    },
     'source is lost'() {
       lostAt = Date.now();
       show.readStage()?.sound.lose();
@@ -277,6 +281,10 @@ test.each<[string, readonly (Act | number)[]]>([
   [
     'a source that is chosen right after the press, while that is said again',
     [...READY, 'system', 'stage dies', 260, 'live button', 10, 'line'],
+  ],
+  [
+    'no device takes the place of a program that nobody can find',
+    [...READY, 'system', 'live button', 1000, 'sound service starts anew'],
   ],
   ['another one takes the place of a lost device', [...LIVE, 'source is lost', 100, 'line']],
   ['another stage shows the same view', [...LIVE, 'top view', 500, 'stage dies']],

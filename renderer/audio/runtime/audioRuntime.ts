@@ -141,7 +141,7 @@ export function createAudioRuntime({
     const { signal } = following;
     const refreshDevices = () => void devices.refresh();
     const refreshNativeSources = () => {
-      if (core.read().inputPreference?.type === 'application') void nativeSources.refreshNativeSources();
+      if (core.read().liveInputSelection) void nativeSources.refreshNativeSources();
     };
     navigator.mediaDevices?.addEventListener('devicechange', refreshDevices, { signal });
     if (nativeSources.isAvailable) addEventListener('focus', refreshNativeSources, { signal });

@@ -15,7 +15,7 @@ import type { AudioSessionStatus } from '../session/audioSessionStatus';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
 import { describeSelectedDevice, NO_FILE_LABEL } from './audioRuntimeState';
 import type { InputDevices } from './inputDevices';
-import { isSameApplication, type NativeSources } from './nativeSources';
+import type { NativeSources } from './nativeSources';
 import type { Scrubbing } from './scrubbing';
 
 interface LiveInputChoice {
@@ -103,23 +103,16 @@ export function createLiveInputActions({
     return status;
   }
 
-  /** The application that was clicked, or the same one under the token of its present run; never another. */
+  /** The application that was clicked, as it runs now; never another. */
   async function findApplication(
     selection: NativeLiveInputSelection & { type: 'application' },
   ): Promise<NativeLiveInputSelection | null> {
-    const { nativeSources: listed, liveInputSelection: inUse, inputPreference: preference } = core.read();
+    const { liveInputSelection: chosen } = core.read();
     const hasToken = ({ applicationToken }: { applicationToken: string }) =>
       applicationToken === selection.applicationToken;
-    const isInUse = inUse?.type === 'application' && hasToken(inUse);
-    const clicked =
-      listed.applications.find(hasToken)?.identity ??
-      (isInUse && preference?.type === 'application' ? preference.identity : null);
     const refreshed = await nativeSources.refreshNativeSources();
     if (!refreshed || refreshed.applications.some(hasToken)) return selection;
-    const { selection: found, applications } = refreshed;
-    if (!clicked || found?.type !== 'application') return null;
-    const running = applications.find(({ applicationToken }) => applicationToken === found.applicationToken);
-    return running && isSameApplication(running.identity, clicked) ? found : null;
+    return chosen?.type === 'application' && hasToken(chosen) ? refreshed.selection : null;
   }
 
   async function startNative(given: NativeLiveInputSelection): Promise<boolean> {
