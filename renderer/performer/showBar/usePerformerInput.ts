@@ -14,6 +14,8 @@ import {
   type ShowSourceOption,
 } from './inputModel';
 
+const LOOK_MS = 1000;
+
 export function buildPerformerInput(audio: AudioRuntime): PerformerInputModel {
   const { liveInputSelection: selection, isLiveInputActive, liveInputPermissionState, audioDevices } = audio;
   const status = resolveShowBarLiveStatus(audio.liveInputRuntimeStatus, isLiveInputActive);
@@ -100,6 +102,20 @@ export function buildPerformerInput(audio: AudioRuntime): PerformerInputModel {
 export function usePerformerInput(): PerformerInputModel {
   const audio = useAudioRuntime()!;
   const { refreshNativeSources } = audio;
-  useEffect(() => void refreshNativeSources(), [refreshNativeSources]);
+  const isUnfound = audio.nativeSelectionIssue !== null;
+  // A program that was chosen may start at any moment, and nobody should have to look for it then.
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let hasEnded = false;
+    async function look() {
+      await refreshNativeSources();
+      if (isUnfound && !hasEnded) timer = setTimeout(look, LOOK_MS);
+    }
+    void look();
+    return () => {
+      hasEnded = true;
+      clearTimeout(timer);
+    };
+  }, [refreshNativeSources, isUnfound]);
   return useMemo(() => buildPerformerInput(audio), [audio]);
 }
