@@ -6,6 +6,7 @@ import {
   type OscArgument,
   type OscQueryNode,
   type ParameterAutomationCommand,
+  PERFORMER_PARAMETER_AUTOMATION_DEFINITIONS,
 } from '#shared';
 import { openOscPeer, oscDatagram } from './oscDatagram.fixture';
 import { createOscParameterAutomationRuntime } from './oscParameterAutomationRuntime';
@@ -291,12 +292,13 @@ describe('on the wire', () => {
     const leaves = (node: OscQueryNode): OscQueryNode[] =>
       node.CONTENTS ? Object.values(node.CONTENTS).flatMap(leaves) : [node];
     const nodes = leaves(root);
-    expect(nodes).toHaveLength(35);
+    const { length } = PERFORMER_PARAMETER_AUTOMATION_DEFINITIONS;
+    expect(nodes).toHaveLength(length);
     for (const { FULL_PATH, TYPE = '', RANGE = [] } of nodes) {
       await send(oscDatagram(FULL_PATH, TYPE, ...RANGE.map(({ MAX, VALS }) => MAX ?? VALS!.at(-1)!)));
     }
     await eventually(() =>
-      expect(runtime.getStatus()).toMatchObject({ acceptedCommandCount: 35, rejectedCommandCount: 0 }),
+      expect(runtime.getStatus()).toMatchObject({ acceptedCommandCount: length, rejectedCommandCount: 0 }),
     );
 
     // The address at which the client has reached it, and none that it doesn't know.

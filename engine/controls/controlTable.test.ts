@@ -15,7 +15,7 @@ import {
 const byKey = new Map(CONTROL_DEFINITIONS.map((definition) => [definition.key as string, definition]));
 
 test('every control is sound by itself and beside the others', () => {
-  expect(byKey.size).toBe(48);
+  expect(byKey.size).toBe(CONTROL_DEFINITIONS.length);
   for (const { key, label, title, defaultValue, binding, visibleWhen } of CONTROL_DEFINITIONS) {
     expect(title, key).not.toBe(label);
     if (binding?.options) expect(Object.values(binding.options), key).toContain(defaultValue);
@@ -37,10 +37,8 @@ test('controls that outside controllers may set have a place of their own', () =
     ({ status, sidebarHidden, publicReferenceHidden }) =>
       status === 'live' && !sidebarHidden && !publicReferenceHidden,
   );
-  expect(automatable).toHaveLength(28);
-  expect(
-    new Set(automatable.map(({ groupOrder, controlOrder }) => `${groupOrder}/${controlOrder}`)).size,
-  ).toBe(28);
+  const places = automatable.map(({ groupOrder, controlOrder }) => `${groupOrder}/${controlOrder}`);
+  expect(places).toEqual([...new Set(places)]);
   expect(automatable.every(({ controlOrder }) => Number.isFinite(controlOrder))).toBe(true);
 });
 
@@ -110,7 +108,8 @@ test('a show takes live values only, its profile in a form that exists', () => {
     { ...getDefaultControlValues(), renderQualityPreset: 'none', auditEnabled: true },
     CONTROL_DEFINITIONS,
   );
-  expect(Object.keys(values)).toHaveLength(37);
+  const live = CONTROL_DEFINITIONS.filter(({ status }) => status === 'live');
+  expect(Object.keys(values)).toEqual(live.map(({ key }) => key));
   expect(values).toMatchObject({
     renderQualityPreset: 'max-quality',
     smaaEnabled: true,
@@ -121,6 +120,6 @@ test('a show takes live values only, its profile in a form that exists', () => {
 
 test('queries that match nothing are empty, and controls without an order come last', () => {
   expect(getControlDefinitionsForMethod('volume')).toEqual([]);
-  expect(getControlDefinitionsForMethod()).toHaveLength(48);
+  expect(getControlDefinitionsForMethod()).toHaveLength(CONTROL_DEFINITIONS.length);
   expect(compareControlOrder({ controlOrder: 150 }, {})).toBeLessThan(0);
 });

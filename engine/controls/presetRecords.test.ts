@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   assignPresetSlot,
+  CONTROL_DEFINITIONS,
   deletePresetRecords,
   getDefaultControlValues,
   listPresetControlKeys,
@@ -17,7 +18,8 @@ const slots = (list: readonly PresetRecord[]) =>
   list.map(({ name, slot }) => `${name}${slot ?? '-'}`).join(' ');
 
 test('a preset is a whole look and nothing of the machine', () => {
-  expect(listPresetControlKeys()).toHaveLength(26);
+  const look = CONTROL_DEFINITIONS.filter(({ presetScope }) => presetScope === 'look').map(({ key }) => key);
+  expect(listPresetControlKeys()).toEqual(look);
   const [read] = normalizePresetList([
     {
       name: ' Night ',
@@ -32,7 +34,7 @@ test('a preset is a whole look and nothing of the machine', () => {
     slot: 1,
     controls: { colorMode: 'spectral', bloomEnabled: true },
   });
-  expect(Object.keys(read!.controls)).toHaveLength(26);
+  expect(Object.keys(read!.controls)).toEqual(look);
   const merged = mergePresetControls(
     { ...getDefaultControlValues(), cameraLocked: true },
     { densityGain: 1, cameraLocked: false, raymarchSteps: 16 },

@@ -129,7 +129,11 @@ test('every value that is fed back is accepted again', () => {
 
 test('people find what a controller may drive in one order', () => {
   const keys = PERFORMER_PARAMETER_AUTOMATION_DEFINITIONS.map(({ key }) => key);
-  expect(keys).toHaveLength(35);
+  expect(keys).toEqual(
+    expect.arrayContaining(
+      getAutomatableControlDefinitions(undefined, { surface: 'performer' }).map(({ key }) => key),
+    ),
+  );
   expect(keys.slice(0, 12)).toEqual([
     'presetRecall',
     'presetNext',
@@ -145,7 +149,8 @@ test('people find what a controller may drive in one order', () => {
     'volumeShape',
   ]);
   const learnable = MIDI_LEARN_TARGET_DEFINITIONS.map(({ label }) => label);
-  expect(learnable).toHaveLength(35);
+  // Slots are named by no knob; two targets can be learned together.
+  expect(learnable).toHaveLength(keys.length);
   expect(learnable.slice(0, 2)).toEqual(['Next Preset', 'Previous Preset']);
   expect(learnable.indexOf('Orbit XY')).toBe(learnable.indexOf('Orbit Horizontal') - 1);
   expect(PERFORMER_AUTOMATION_DEFINITION_BY_KEY.get('cameraOrbitElevation')).toMatchObject({
