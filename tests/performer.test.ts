@@ -242,7 +242,7 @@ test('a show gets its microphone back, and a frozen stage is replaced by one wit
       ({ command }) => command.includes('offscreen-browser') && kind.test(command),
     );
   const topView = page.getByTestId('performer-camera-top-button');
-  const showViews = () => page.getByTestId('performer-camera-rail').hover();
+  const views = page.getByTestId('performer-camera-rail');
   await seeLiveButton('Go live');
   await liveButton().click();
   await seeLiveButton('Stop');
@@ -255,8 +255,7 @@ test('a show gets its microphone back, and a frozen stage is replaced by one wit
   await watch.seeTones(400);
   expect(await liveButton().innerText()).toBe('Stop');
 
-  await showViews();
-  await topView.click();
+  await clickAwake(topView, views);
   const pages = findStage(/--type=renderer/);
   expect(pages).not.toEqual([]);
   for (const { pid } of pages) process.kill(pid, 'SIGSTOP');
@@ -272,8 +271,11 @@ test('a show gets its microphone back, and a frozen stage is replaced by one wit
     PATIENCE_MS * 2,
   );
   await seeLiveButton('Stop');
-  await showViews();
-  expect(await topView.getAttribute('aria-pressed')).toBe('true');
+  await until('it has the same view', async () => {
+    await page.mouse.move(300, 300, { steps: 2 });
+    await views.hover({ timeout: 10_000 });
+    return (await topView.getAttribute('aria-pressed', { timeout: 10_000 })) === 'true';
+  });
 }, 600_000);
 
 test('a reload ends a show that is being prepared, and the next one obeys as well', async () => {
