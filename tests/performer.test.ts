@@ -306,8 +306,8 @@ test('an interface that has been left stays in memory no longer', async () => {
     await canvases.evaluate((all) => all.push(new WeakRef(document.querySelector('canvas')!)));
   }
   const devTools = await page.context().newCDPSession(page);
-  await until('at most the last few are left', async () => {
+  await until('only the one in sight is left', async () => {
     await devTools.send('HeapProfiler.collectGarbage');
-    return (await canvases.evaluate((all) => all.filter((canvas) => canvas.deref()).length)) <= 3;
+    return canvases.evaluate((all) => all.every((canvas) => canvas.deref()?.isConnected !== false));
   });
 });
