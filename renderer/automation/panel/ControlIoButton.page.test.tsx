@@ -196,6 +196,9 @@ test('long names and high figures leave the sheet its margin', async () => {
   );
   const readEnd = (name: string) => field(name).element().getBoundingClientRect().right;
   await press('MIDI In', 'tab');
+  // It grows to its size.
+  const arrivals = page.getByRole('dialog').element().getAnimations();
+  await Promise.all(arrivals.map(({ finished }) => finished));
   const end = readEnd('Control changes');
   expect(readEnd('Clear all MIDI mappings')).toBeCloseTo(end);
   await press('Data Out', 'tab');
