@@ -2,9 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { type CameraPose, DEFAULT_CAMERA_POSE } from '#engine';
 import { mount } from '../../mount.fixture';
+import { keepFocus } from '../../page/keepFocus';
 import { CameraControls, type CameraControlsProps } from './CameraControls';
 import { CAMERA_VIEWS_STORAGE_KEY, createCameraViewsStore, readCameraViews } from './cameraViews';
 import '../../theme/theme.css';
+
+keepFocus();
 
 /** Off while a real pointer and keyboard work the page, whose updates nobody announces. */
 const actEnvironment = (isOn: boolean) => Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: isOn });
@@ -59,6 +62,14 @@ test('a typed position moves the camera, and what makes no view is explained', a
   await z!.fill('7.8abc');
   await userEvent.keyboard('{Enter}');
   expect(onViewSelect.mock.lastCall?.[0].position).toEqual({ x: 0, y: 0.5, z: 7.8 });
+
+  // By key, the focus goes back to where typing began.
+  for (let time = 0; time < 2; time++) {
+    await userEvent.keyboard('{Enter}');
+    (button('Move camera here').element() as HTMLElement).focus();
+    await userEvent.keyboard('{Enter}');
+    await expect.element(page.getByRole('button', { name: /^Edit camera x/ })).toHaveFocus();
+  }
 });
 
 test('a view is saved, found, replaced and deleted; Escape closes the sheet', async () => {

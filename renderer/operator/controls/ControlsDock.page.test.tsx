@@ -114,6 +114,18 @@ test('every press on a slider or a switch counts, however slowly frames come', a
   expect(controls().performanceHudEnabled).toBe(false);
 });
 
+test('settings that a key opens have the focus, however often, and give it back', async () => {
+  await openSidebar();
+  for (let time = 0; time < 2; time++) {
+    await userEvent.keyboard('{Escape}');
+    await expect.element(button('Toggle settings')).toHaveFocus();
+    // Once it has gone out of sight.
+    await expect.poll(() => page.getByRole('complementary', { name: 'Settings' }).elements()).toEqual([]);
+    await userEvent.keyboard('{Enter}');
+    await expect.element(page.getByRole('complementary', { name: 'Settings' })).toHaveFocus();
+  }
+});
+
 test('help opens for the keyboard at once, and Escape closes it before the sidebar', async () => {
   await openSidebar();
   await button(/^Volume/).click();
