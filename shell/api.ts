@@ -8,5 +8,6 @@ export { onceReleased, onceReleasedSync } from './chromium/onceReleased';
 export { removeSync } from './chromium/removeSync.mjs';
 export { replaceFile } from './chromium/replaceFile';
 export { createShell } from './chromium/shell';
+export { readStoredFile } from './chromium/storedFile';
 export { connectToParent } from './chromium/utility/parentConnection';
 export type * from './contract';

@@ -44,7 +44,7 @@ export function beginTrialStart(app: Application): TrialStart | null {
     try {
       cpSync(join(dataFolder, name), join(folder, name), { recursive: true });
     } catch {
-      // There is none yet. Where it can't be read, the real start does without it as well.
+      // There is none yet. Where it can't be read, the real start says so.
     }
   return {
     follow(window) {

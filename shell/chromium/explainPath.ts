@@ -4,6 +4,7 @@ const TROUBLES: Record<string, string> = {
   EDQUOT: 'has no room left on its disk: make some',
   EACCES: 'belongs to somebody else: change its rights, or start as the one who owns it',
   EPERM: 'belongs to somebody else: change its rights, or start as the one who owns it',
+  EBUSY: 'is held by another program: end that one, then start again',
   EROFS: 'lies on a disk that can only be read: make it writable',
   ENOTDIR: 'is no folder, or lies in something that is none: move what stands there away',
   EEXIST: 'is no folder: move what stands there away',

@@ -158,7 +158,7 @@ export function createDesktopUpdateTrustStore({
   async function readPlainFile(path: string, maxBytes: number) {
     const status = await lstat(path);
     if (!status.isFile() || status.nlink !== 1) throw corrupt();
-    const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+    const file = await onceReleased(() => open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)));
     try {
       const opened = await file.stat();
       const { size } = opened;

@@ -8,6 +8,7 @@ import { ID_SPACE } from '@tessel/pictures';
 import { isAlive } from '../isAlive';
 import { onceReleasedSync } from '../onceReleased';
 import { removeSync } from '../removeSync.mjs';
+import { readIfThere } from '../storedFile';
 
 /** What a launch tells the application that runs already. */
 interface Launch {
@@ -55,8 +56,13 @@ const ASK_HOLDER = `
   };
   const ask = () => {
     let holder;
-    try { holder = JSON.parse(require('node:fs').readFileSync(file, 'utf8')); } catch { return finish(2); }
-    if (!holder.port) return setTimeout(ask, 20);
+    try {
+      holder = JSON.parse(require('node:fs').readFileSync(file, 'utf8'));
+    } catch (error) {
+      if (error.code === 'ENOENT') return finish(2);
+      // Another program looks at it.
+    }
+    if (!holder?.port) return setTimeout(ask, 20);
     const socket = require('node:net').connect(holder.port, '127.0.0.1');
     let text = '';
     socket.on('connect', () => socket.end(JSON.stringify({ token: holder.token, launch })));
@@ -77,7 +83,11 @@ function startOf(pid: number): string {
     );
   }
   // The name comes second and may hold anything; the time is the twentieth after it.
-  return readText(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ')[19] ?? '';
+  try {
+    return readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')[19]!;
+  } catch {
+    return '';
+  }
 }
 
 function askHolder(file: string, launch: Launch): { kind: (typeof ANSWERS)[number]; pid: number } {
@@ -98,13 +108,7 @@ function askHolder(file: string, launch: Launch): { kind: (typeof ANSWERS)[numbe
   return { kind: ANSWERS[answer[0]!]!, pid };
 }
 
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return '';
-  }
-}
+const readText = (file: string) => readIfThere(file)?.toString() ?? '';
 
 /**
  * Makes this process the one application of a data folder. Gives null when another one holds the folder, which has

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { lstat, readFile, readlink, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +7,7 @@ import { PAGE_HOST } from '#identity';
 import type { Rectangle } from '../../contract';
 import { explainPath } from '../explainPath';
 import { isAlive } from '../isAlive';
+import { readStoredFileSync } from '../storedFile';
 import { killBrowser } from './browserProcess';
 import { ROOM_PATIENCE_MS } from './patience';
 
@@ -23,15 +24,6 @@ function merge(held: Settings, wanted: Settings): Settings {
     merged[key] = both ? merge(inner as Settings, value as Settings) : value;
   }
   return merged;
-}
-
-function readSettings(file: string): Settings {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')) as Settings;
-  } catch {
-    // Missing at first; damaged, the browser itself would begin anew as well.
-    return {};
-  }
 }
 
 interface FirstWindow {
@@ -117,7 +109,7 @@ export function prepareBrowserProfile(
   try {
     mkdirSync(join(profileFolder, 'Default'), { recursive: true });
     mkdirSync(themeFolder, { recursive: true });
-    const settings = merge(readSettings(settingsFile), windowSettings(window));
+    const settings = merge(readStoredFileSync(settingsFile, JSON.parse) ?? {}, windowSettings(window));
     writeFileSync(settingsFile, JSON.stringify(settings));
     writeFileSync(join(themeFolder, 'manifest.json'), JSON.stringify(themeManifest(window.backgroundColor)));
   } catch (error) {

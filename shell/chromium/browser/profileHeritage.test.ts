@@ -1,10 +1,13 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -57,6 +60,14 @@ test('a new browser knows the devices and the stored pages of the last one, howe
   mkdirSync(join(folder, 'hidden/Default'), { recursive: true });
   heritage.give(join(folder, 'hidden'));
   expect(read('hidden/Default/MediaDeviceSalts')).toBe(`salts of ${PAGE_HOST}`);
+
+  // Nobody can read it for now: it isn't replaced by what the browser has made up meanwhile.
+  const [kept, away] = [join(folder, 'device-salts'), join(folder, 'away')];
+  renameSync(kept, away);
+  symlinkSync(kept, kept);
+  put('third/Default/MediaDeviceSalts', `other salts of ${PAGE_HOST}`);
+  heritage.keep();
+  expect(lstatSync(kept).isSymbolicLink()).toBe(true);
 });
 
 test('a lock that a backup has brought back as a file is nobody’s', async () => {

@@ -1,9 +1,10 @@
-import { cpSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PAGE_HOST } from '#identity';
 import { explainPath } from '../explainPath';
 import { onceReleasedSync } from '../onceReleased';
 import { removeSync } from '../removeSync.mjs';
+import { readIfThere } from '../storedFile';
 
 /** What a browser's profile must not begin without, since people would miss it in the application. */
 interface ProfileHeritage {
@@ -56,27 +57,28 @@ function requireRoom(folder: string) {
 
 /** Null also before any page has asked for devices. */
 function readSalts(file: string): Buffer | null {
+  const salts = readIfThere(file);
+  return salts?.includes(PAGE_HOST) ? salts : null;
+}
+
+function copySalts(from: string, to: string, mayReplace: boolean) {
   try {
-    const salts = readFileSync(file);
-    return salts.includes(PAGE_HOST) ? salts : null;
+    const held = readSalts(to);
+    if (held && !mayReplace) return;
+    const salts = readSalts(from);
+    if (salts && !held?.equals(salts)) copyWhole(from, to);
   } catch {
-    return null;
+    // What can't be read for now is not replaced.
   }
 }
 
-function giveSalts(from: string, profileFolder: string) {
-  const own = join(profileFolder, DEVICE_SALTS);
-  const salts = readSalts(from);
-  if (!salts || readSalts(own)?.equals(salts)) return;
-  copyWhole(from, own);
-}
+const giveSalts = (from: string, profileFolder: string) =>
+  copySalts(from, join(profileFolder, DEVICE_SALTS), true);
 
 export function createProfileHeritage(options: ProfileHeritageOptions): ProfileHeritage {
   const keptSalts = () => join(options.dataFolder(), 'device-salts');
-  const keepSalts = (profileFolder: string) => {
-    const salts = join(profileFolder, DEVICE_SALTS);
-    if (!readSalts(keptSalts()) && readSalts(salts)) copyWhole(salts, keptSalts());
-  };
+  const keepSalts = (profileFolder: string) =>
+    copySalts(join(profileFolder, DEVICE_SALTS), keptSalts(), false);
 
   let hasGiven = false;
 
