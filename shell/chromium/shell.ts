@@ -142,7 +142,7 @@ export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions)
     dataFolder,
     mainProfile,
     otherProfile: () => join(browsersFolders().other, MAIN_BROWSER),
-    hasStoredTexts: storedTexts.exists,
+    hasStoredTexts: () => Object.keys(storedTexts.read()).length > 0,
   });
   const browsers = createBrowsers({
     executable: requireBrowser,

@@ -101,18 +101,10 @@ if (window === window.top) {
   link.onReconnect(reportView(link.report));
 
   function keepStored(texts: StoredTexts) {
-    const told: Record<string, string | null> = {};
     const tell = (changes: StoredChanges) => link.report({ kind: 'stored', changes });
-    // What was said last on a line that broke has been heard by nobody.
-    link.onReconnect(() => tell(told));
-    const { hear, ...storage } = keepStorage(texts, (changes) => {
-      Object.assign(told, changes);
-      tell(changes);
-    });
-    hearStored = (changes) => {
-      for (const key of Object.keys(changes)) delete told[key];
-      hear(changes);
-    };
+    const { hear, tellAgain, ...storage } = keepStorage(texts, tell);
+    hearStored = hear;
+    link.onReconnect(tellAgain);
     return storage;
   }
 
