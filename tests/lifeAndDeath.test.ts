@@ -118,10 +118,12 @@ test.each([
   ['a data folder in something that is none', 'file/folder', /data folder .* is no folder/],
   ['a data folder that is none', 'file', /data folder .* is no folder/],
   ['settings that are a folder', 'odd', /settings file .* is a folder/],
+  ['presets that are a folder', 'odder', /file of presets and settings .* is a folder/],
 ])('%s is told in one sentence', async (_, path, sentence) => {
   const home = mkdtempSync(join(tmpdir(), 'tessel-test-'));
   writeFileSync(join(home, 'file'), '');
   mkdirSync(join(home, 'odd/browser/Default/Preferences'), { recursive: true });
+  mkdirSync(join(home, 'odder/page-storage.json'), { recursive: true });
   const launch = launchTessel({ dataFolder: join(home, path) });
   expect(await launch.exited).toBe(1);
   expect(launch.output()).toMatch(sentence);
