@@ -223,6 +223,7 @@ test('a second launch ends, and brings the first window to the front, also out o
     await until('the window is minimised', () => display.xdotool('getwindowfocus') !== window);
     const second = launchTessel({ env: display.env, dataFolder: tessel.dataFolder });
     expect(await second.exited, second.output()).toBe(0);
+    expect(second.output()).toMatch(/^Tessel is open already, .* close it first\.\n$/);
     await until('the window is back', () => display.xdotool('getactivewindow') === window);
   }
 });

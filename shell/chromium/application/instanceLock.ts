@@ -143,10 +143,12 @@ export function acquireInstanceLock(
     const holder = askHolder(file, launch);
     if (holder.kind !== 'gone') {
       onceReleasedSync(() => removeSync(own));
-      if (holder.kind === 'silent')
-        console.error(
-          `Tessel is running already and does not answer: end its process ${holder.pid}, then start again.`,
-        );
+      // It may be on a display that nobody looks at, and an update hasn't changed it.
+      console.error(
+        holder.kind === 'welcome'
+          ? 'Tessel is open already, in the version that it was started with. For a newer one, or on another display, close it first.'
+          : `Tessel is running already and does not answer: end its process ${holder.pid}, then start again.`,
+      );
       return null;
     }
     // Its holder died. Another launch may have found that too and be the new holder: then it gets its card back.
