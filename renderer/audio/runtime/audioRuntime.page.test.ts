@@ -321,10 +321,15 @@ describe('an input device', () => {
     await waitFor(() => !now().isLiveInputActive);
     expect(now()).toMatchObject({ liveInputUiState: 'error', liveInputErrorCode: 'device-disconnected' });
 
+    // It is the chosen one also while nothing runs.
+    list.mockResolvedValue([...others, { ...replugged, deviceId: 'newer' }]);
+    navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
+    await waitFor(() => now().selectedSystemDevice === 'newer');
+
     // The session finds it by its name, whatever its next id is.
     const start = vi.spyOn(check.session, 'startLiveInputStream').mockResolvedValue(false);
-    await now().startLiveInput('new');
-    expect(start).toHaveBeenLastCalledWith('new', 'live', device.label);
+    await now().startLiveInput('newer');
+    expect(start).toHaveBeenLastCalledWith('newer', 'live', device.label);
   });
 
   test('that has failed is forgotten once the demo plays', async () => {

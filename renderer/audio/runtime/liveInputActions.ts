@@ -12,6 +12,7 @@ import {
 } from '#engine';
 import { classifyAudioInputDevice, classifyAudioInputDeviceById } from '../deviceKinds';
 import type { AudioSessionStatus } from '../session/audioSessionStatus';
+import { createDeviceFinder } from '../session/deviceFinder';
 import type { AudioRuntimeCore } from './audioRuntimeCore';
 import { describeSelectedDevice, NO_FILE_LABEL } from './audioRuntimeState';
 import type { InputDevices } from './inputDevices';
@@ -38,6 +39,7 @@ export function createLiveInputActions({
   readonly nativeSources: NativeSources;
 }) {
   const { session, applyUiState } = core;
+  const findAgain = createDeviceFinder();
   let requests = 0;
 
   const isLiveKind = () => session.getStatus().sourceSession.kind === 'live';
@@ -266,11 +268,14 @@ export function createLiveInputActions({
   function checkRememberedDevice(): void {
     const { inputPreference, listedDevices, isLiveInputActive, sourceSession, liveInputErrorCode } =
       core.read();
-    if (!listedDevices || inputPreference?.type !== 'device' || devices.findListed(inputPreference.deviceId))
-      return;
-    // Plugged in elsewhere, a device has a new id, and the session found it by its name.
+    if (!listedDevices || inputPreference?.type !== 'device') return;
+    const { deviceId, label } = inputPreference;
+    const foundId = findAgain(listedDevices, deviceId, label);
+    if (foundId === deviceId) return;
+    // What the session has found by its name is the one that is heard.
     const running = isLiveInputActive ? session.getStatus().selectedLiveInputDeviceId : null;
-    if (running && devices.findListed(running)) devices.remember(running);
+    const newId = devices.findListed(running)?.deviceId ?? foundId;
+    if (newId) devices.remember(newId);
     else if (isLiveInputActive)
       void stopLiveInput({ nextUiState: 'error', nextErrorCode: 'device-disconnected' });
     else if (sourceSession.kind === 'live' && liveInputErrorCode !== 'device-disconnected')

@@ -56,6 +56,36 @@ test('a device that moved to another socket is found by its name', async () => {
   });
 });
 
+test('a chosen microphone is heard again when another was put in its place, as is right for the default one', async () => {
+  const { session } = check;
+  const replace = () => navigator.mediaDevices.dispatchEvent(new Event('inputreplaced'));
+  await session.startLiveInputStream('default');
+  replace();
+  expect(getUserMedia).toHaveBeenCalledTimes(1);
+
+  const devices = await navigator.mediaDevices.enumerateDevices();
+  await session.startLiveInputStream(devices.filter(({ kind }) => kind === 'audioinput').at(-1)!.deviceId);
+  const { sessionId } = session.getStatus().sourceSession;
+  for (let time = 0; time < 2; time++) {
+    const replaced = await readTrack();
+    // Each time twice, as when a plug is loose.
+    replace();
+    replace();
+    await waitFor(() => replaced.readyState === 'ended');
+    expect(session.getStatus()).toMatchObject({ isLiveInputActive: true, sourceSession: { sessionId } });
+    const meter = session.createLevelMeter();
+    await waitFor(() => (meter.readRms() ?? 0) > 0.01);
+    meter.dispose();
+  }
+  const streams: MediaStream[] = await Promise.all(getUserMedia.mock.results.map(({ value }) => value));
+  expect(streams.filter(({ active }) => active)).toHaveLength(1);
+
+  getUserMedia.mockRejectedValueOnce(new DOMException('Requested device not found', 'NotFoundError'));
+  replace();
+  await waitFor(() => session.getStatus().sourceSession.terminalReason === 'track-ended');
+  expect((await streams.at(-1)!).active).toBe(false);
+});
+
 test('new processing reaches a running microphone, and leaves a line feed alone', async () => {
   const { session } = check;
   await session.startLiveInputStream();

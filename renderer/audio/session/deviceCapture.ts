@@ -10,7 +10,6 @@ import {
   type LiveInputDeviceKind,
   type LiveInputSelection,
   normalizeAudioDeviceLabel,
-  normalizeAudioDeviceLabelKey,
   normalizeLiveInputAnalysisSettings,
   normalizeLiveInputCaptureSettings,
   normalizeLiveInputDeviceKind,
@@ -21,6 +20,7 @@ import { createCaptureError } from '#shared';
 import { detectClientPlatform } from '../../page/clientPlatform';
 import { disconnectNode, stopStream } from './audioGraph';
 import type { AudioOutput } from './audioOutput';
+import { createDeviceFinder } from './deviceFinder';
 import type { LiveInputInterruptionDiagnostics } from './liveInputDiagnostics';
 import { type PcmAnalysis, UNHURRIED_FRAMES } from './pcmAnalysis';
 import type { AudioContextStateName } from './playbackDiagnostics';
@@ -89,12 +89,12 @@ export function createDeviceCapture({
   let successor: { readonly of: number; readonly started: Promise<boolean> } | null = null;
   let analysisSettings = normalizeLiveInputAnalysisSettings();
   let calibrationVersion = 0;
+  let regains = 0;
   let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
   let contextTimer: ReturnType<typeof setTimeout> | undefined;
   /** Nobody asks any more whether this page may listen. */
   let isAllowed = false;
-  /** The device that was found last, and what was plugged in beside it: none of that is it, whatever their names. */
-  let known: { readonly deviceId: string; readonly neighbours: readonly string[] } | null = null;
+  const findAgain = createDeviceFinder();
 
   const isLiveSession = (sessionId: number) =>
     source.read().kind === 'live' && source.read().sessionId === sessionId;
@@ -129,13 +129,10 @@ export function createDeviceCapture({
   function watch(track: CountedTrack, sessionId: number, signal: AbortSignal): void {
     const lose = (reason: LiveInputInterruption) => isLiveSession(sessionId) && interrupt(reason);
     track.addEventListener('ended', () => lose('track-ended'), { signal });
-    const isLinux = detectClientPlatform(navigator) === 'linux';
+    navigator.mediaDevices.addEventListener('inputreplaced', () => void regain(sessionId), { signal });
     let frames: number | undefined;
     let silentSinceMs: number | null = null;
     const looking = setInterval(() => {
-      // In place of one that is gone, a sound server on Linux lets the browser hear another device; the track ends only
-      // once somebody asks which there are.
-      if (isLinux) navigator.mediaDevices.enumerateDevices().catch(() => {});
       // Some take their time for the first ones.
       const heardFrames = track.stats?.totalFrames || undefined;
       const isSilent = track.muted || (heardFrames !== undefined && heardFrames === frames);
@@ -147,49 +144,81 @@ export function createDeviceCapture({
     signal.addEventListener('abort', () => clearInterval(looking));
   }
 
-  /** False when the session has moved on while the device was being opened. */
   function install(
     stream: MediaStream,
     deviceId: string | null,
     deviceKind: LiveInputDeviceKind,
     settings: LiveInputCaptureSettings,
-    request: SourceRequest,
-  ): boolean {
+    sessionId: number,
+  ): void {
     const node = output.ensureContext().createMediaStreamSource(stream);
     const track = readTrack(stream);
-    if (!source.isCurrent(request)) {
-      disconnectNode(node);
-      return false;
-    }
     node.connect(analysis.ensureBus());
     clear();
     const label = normalizeAudioDeviceLabel(track?.label);
     capture = { stream, node, deviceId, deviceKind, label, unwatch: new AbortController() };
     selection = normalizeLiveInputSelection({ type: 'device', deviceId, deviceKind, label });
     lastInterruption = null;
-    if (track) watch(track, request.sessionId, capture.unwatch.signal);
+    if (track) watch(track, sessionId, capture.unwatch.signal);
     appliedSettings = settings;
     source.report('live-active', { capture: selection });
     if (deviceKind === 'live') calibrationVersion += 1;
-    return true;
   }
 
-  /** Device ids change when a device is plugged in elsewhere; its label then finds it again. */
+  /** False when nobody wants the device any more once it is there. */
+  async function openDevice(
+    deviceId: string | null,
+    deviceKind: LiveInputDeviceKind,
+    sessionId: number,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    let isInstalled = false;
+    do {
+      const settings = requestedSettings;
+      const constraints = buildLiveInputConstraints(deviceKind, deviceId, settings);
+      const stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
+      isAllowed = true;
+      // Settings may change while the device is being opened: it is opened again.
+      const isSettled =
+        deviceKind === 'system' || areLiveInputCaptureSettingsEqual(settings, requestedSettings);
+      try {
+        if (isSettled && isWanted()) {
+          install(stream, deviceId, deviceKind, settings, sessionId);
+          isInstalled = true;
+        }
+      } finally {
+        if (!isInstalled) stopStream(stream);
+      }
+    } while (!isInstalled && isWanted());
+    return isInstalled;
+  }
+
+  /**
+   * A sound server on Linux has put another device in the place of the one that runs, as it does when people prefer a new
+   * one. That is right for the default device. One that was chosen is opened again, and nothing is heard until then.
+   */
+  async function regain(sessionId: number): Promise<void> {
+    const replaced = capture;
+    if (!replaced || isDefaultAudioInputDeviceId(replaced.deviceId)) return;
+    const { deviceId, deviceKind, stream, node } = replaced;
+    disconnectNode(node);
+    const attempt = ++regains;
+    const isWanted = () => capture === replaced && attempt === regains;
+    try {
+      await openDevice(deviceId, deviceKind, sessionId, isWanted);
+    } catch {
+      if (!isWanted()) return;
+      stopStream(stream);
+      interrupt('track-ended');
+    }
+  }
+
   async function findDevice(deviceId: string | null, deviceLabel: string | null): Promise<string | null> {
-    if (isDefaultAudioInputDeviceId(deviceId) || !navigator.mediaDevices.enumerateDevices) return deviceId;
+    if (deviceId === null || isDefaultAudioInputDeviceId(deviceId)) return deviceId;
     try {
       const devices = await navigator.mediaDevices.enumerateDevices();
       const inputs = devices.filter(({ kind }) => kind === 'audioinput');
-      const ids = inputs.map((device) => device.deviceId);
-      if (deviceId !== null && ids.includes(deviceId)) {
-        known = { deviceId, neighbours: ids.filter((id) => id !== deviceId) };
-        return deviceId;
-      }
-      const key = normalizeAudioDeviceLabelKey(deviceLabel);
-      const others = known?.deviceId === deviceId ? known.neighbours : [];
-      const isSame = ({ deviceId: id, label }: MediaDeviceInfo) =>
-        normalizeAudioDeviceLabelKey(label) === key && !others.includes(id);
-      return (key !== '' && inputs.find(isSame)?.deviceId) || deviceId;
+      return findAgain(inputs, deviceId, deviceLabel) ?? deviceId;
     } catch {
       return deviceId;
     }
@@ -212,36 +241,14 @@ export function createDeviceCapture({
     const foundId = await findDevice(deviceId, deviceLabel);
     if (!source.isCurrent(request)) return false;
 
-    let settings: LiveInputCaptureSettings;
-    let stream: MediaStream | undefined;
+    const isWanted = () => source.isCurrent(request);
     try {
-      // Settings may change while the device is being opened: it is opened again, for the same request.
-      do {
-        stopStream(stream);
-        settings = requestedSettings;
-        const constraints = buildLiveInputConstraints(deviceKind, foundId, settings);
-        stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
-        isAllowed = true;
-      } while (
-        source.isCurrent(request) &&
-        deviceKind !== 'system' &&
-        !areLiveInputCaptureSettingsEqual(settings, requestedSettings)
-      );
+      if (!(await openDevice(foundId, deviceKind, request.sessionId, isWanted))) return false;
     } catch (error) {
-      if (!source.isCurrent(request)) return false;
+      if (!isWanted()) return false;
       fail(request, error);
       throw error;
     }
-    let installed = false;
-    try {
-      installed = source.isCurrent(request) && install(stream, foundId, deviceKind, settings, request);
-    } catch (error) {
-      fail(request, error);
-      throw error;
-    } finally {
-      if (!installed) stopStream(stream);
-    }
-    if (!installed) return false;
 
     // Nobody has to hear anything for a capture, so a context that stays suspended is no failure of its own.
     if (!output.isRunning()) output.resume('start-mic-record').catch(() => {});

@@ -80,6 +80,7 @@ function openWindow(name: string, program: string, hasGpu = false, main = name) 
       starts.push(usesGpu);
       return [];
     },
+    soundServer: { keep: () => () => {} },
     started: async (browser) => void (await browser.send('Browser.grantPermissions', { permissions: [] })),
     ended,
     lost() {},
