@@ -244,4 +244,6 @@ export function ensureWindowTools() {
     .map(([name]) => name);
   if (missing.length > 0 && !installDebianPackages(missing))
     fail(`The tests need these packages: ${missing.join(', ')}.`);
+  // Most desktops have this one, and some tests try it as well. Nobody should have to install a second sound server.
+  if (!hasCommand('pipewire-pulse')) installDebianPackages(['pipewire', 'pipewire-pulse', 'wireplumber']);
 }

@@ -6,6 +6,7 @@ import {
   type NativeLiveInputSelection,
   normalizeLiveInputRuntimeStatus,
 } from '#engine';
+import { createCaptureError } from '#shared';
 import { getAudioSession } from '../audio/getAudioSession';
 import type { AudioSession } from '../audio/session/audioSession';
 import type { AudioSessionStatus, AudioTransportState } from '../audio/session/audioSessionStatus';
@@ -124,6 +125,8 @@ export function createDesktopAudioRuntimeController({
     startInProgress = start;
     choose({ deviceId, deviceLabel, liveInputKind: kind, ...device });
     try {
+      // The default device has an id of its own. Without any nothing is chosen, and a session would take the default one.
+      if (!selection && deviceId === null) throw createCaptureError('device-missing');
       if (liveInputAnalysisSettings) audioSession.setLiveInputAnalysisSettings(liveInputAnalysisSettings);
       if (liveInputSettings) {
         settingsCalls += 1;

@@ -67,6 +67,9 @@ test('a start that fails says why, and the next one begins afresh', async () => 
     requestedLiveInputSelection: native,
   });
   await until(() => show.status()?.error?.requestId === refused);
+  // Where nothing is chosen, nobody wants the default microphone either.
+  const unchosen = start('');
+  await until(() => show.status()?.error?.requestId === unchosen);
   start();
   await until(isLive);
   expect(show.status()!.error).toBeNull();
