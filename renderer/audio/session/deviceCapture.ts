@@ -195,7 +195,8 @@ export function createDeviceCapture({
 
   /**
    * A sound server on Linux has put another device in the place of the one that runs, as it does when people prefer a new
-   * one. That is right for the default device. One that was chosen is opened again, and nothing is heard until then.
+   * one; the shell tells of it. That is right for the default device. One that was chosen is opened again, and nothing is
+   * heard until then.
    */
   async function regain(sessionId: number): Promise<void> {
     const replaced = capture;

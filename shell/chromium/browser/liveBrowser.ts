@@ -41,7 +41,7 @@ export interface PageRequest {
 }
 
 /** A page that has appeared; its window may still be on its way. */
-interface PageLine {
+export interface PageLine {
   /** Also names its target. */
   readonly frameId: string;
   readonly session: DevToolsSession;

@@ -86,7 +86,7 @@ test.each(SOUND_SERVERS)(
       });
       const told: string[] = [];
       const session = {
-        async send(method: string, { expression = '' } = {}) {
+        async send(_: string, { expression = '' } = {}) {
           told.push(...(/enumerateDevices|inputreplaced/.exec(expression) ?? []));
           return { processInfo: [{ id: audio.pid }], result: { value: ['audioinput'] } };
         },
