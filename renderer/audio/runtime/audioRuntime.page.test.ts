@@ -322,9 +322,18 @@ describe('an input device', () => {
     expect(now()).toMatchObject({ liveInputUiState: 'error', liveInputErrorCode: 'device-disconnected' });
 
     // It is the chosen one also while nothing runs.
-    list.mockResolvedValue([...others, { ...replugged, deviceId: 'newer' }]);
+    const plug = (deviceId: string) => {
+      list.mockResolvedValue([...others, { ...replugged, deviceId }]);
+      navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
+      return waitFor(() => now().selectedSystemDevice === deviceId);
+    };
+    await plug('newest');
+    await now().stopLiveInput();
+    list.mockResolvedValue(others);
     navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
-    await waitFor(() => now().selectedSystemDevice === 'newer');
+    await waitFor(() => now().liveInputErrorCode === 'device-missing');
+    await plug('newer');
+    expect(now()).toMatchObject({ liveInputUiState: 'idle', liveInputErrorCode: 'none' });
 
     // The session finds it by its name, whatever its next id is.
     const start = vi.spyOn(check.session, 'startLiveInputStream').mockResolvedValue(false);

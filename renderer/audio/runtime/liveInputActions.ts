@@ -271,7 +271,10 @@ export function createLiveInputActions({
     if (!listedDevices || inputPreference?.type !== 'device') return;
     const { deviceId, label } = inputPreference;
     const foundId = findAgain(listedDevices, deviceId, label);
-    if (foundId === deviceId) return;
+    if (foundId === deviceId) {
+      if (liveInputErrorCode === 'device-missing') applyUiState('idle');
+      return;
+    }
     // What the session has found by its name is the one that is heard.
     const running = isLiveInputActive ? session.getStatus().selectedLiveInputDeviceId : null;
     const newId = devices.findListed(running)?.deviceId ?? foundId;
