@@ -89,7 +89,9 @@ export function createDeviceCapture({
   let successor: { readonly of: number; readonly started: Promise<boolean> } | null = null;
   let analysisSettings = normalizeLiveInputAnalysisSettings();
   let calibrationVersion = 0;
-  let regains = 0;
+  /** How often another device has taken the place of one that was open, and whose captures are opened again for it. */
+  let replacements = 0;
+  const replaced = new WeakSet<Capture>();
   let lastInterruption: LiveInputInterruptionDiagnostics | null = null;
   let contextTimer: ReturnType<typeof setTimeout> | undefined;
   /** Nobody asks any more whether this page may listen. */
@@ -129,7 +131,6 @@ export function createDeviceCapture({
   function watch(track: CountedTrack, sessionId: number, signal: AbortSignal): void {
     const lose = (reason: LiveInputInterruption) => isLiveSession(sessionId) && interrupt(reason);
     track.addEventListener('ended', () => lose('track-ended'), { signal });
-    navigator.mediaDevices.addEventListener('inputreplaced', () => void regain(sessionId), { signal });
     let frames: number | undefined;
     let silentSinceMs: number | null = null;
     const looking = setInterval(() => {
@@ -172,44 +173,43 @@ export function createDeviceCapture({
     sessionId: number,
     isWanted: () => boolean,
   ): Promise<boolean> {
-    let isInstalled = false;
-    do {
+    for (;;) {
       const settings = requestedSettings;
+      const before = replacements;
       const constraints = buildLiveInputConstraints(deviceKind, deviceId, settings);
       const stream = await navigator.mediaDevices.getUserMedia(constraints as MediaStreamConstraints);
       isAllowed = true;
-      // Settings may change while the device is being opened: it is opened again.
+      // While the device was being opened, another may have taken its place, or the settings have changed: once more.
       const isSettled =
-        deviceKind === 'system' || areLiveInputCaptureSettingsEqual(settings, requestedSettings);
+        (before === replacements || isDefaultAudioInputDeviceId(deviceId)) &&
+        (deviceKind === 'system' || areLiveInputCaptureSettingsEqual(settings, requestedSettings));
+      const isInstalling = isSettled && isWanted();
       try {
-        if (isSettled && isWanted()) {
-          install(stream, deviceId, deviceKind, settings, sessionId);
-          isInstalled = true;
-        }
+        if (isInstalling) install(stream, deviceId, deviceKind, settings, sessionId);
       } finally {
-        if (!isInstalled) stopStream(stream);
+        if (capture?.stream !== stream) stopStream(stream);
       }
-    } while (!isInstalled && isWanted());
-    return isInstalled;
+      if (isInstalling || !isWanted()) return isInstalling;
+    }
   }
 
   /**
-   * A sound server on Linux has put another device in the place of the one that runs, as it does when people prefer a new
+   * A sound server on Linux has put another device in the place of one that was open, as it does when people prefer a new
    * one; the shell tells of it. That is right for the default device. One that was chosen is opened again, and nothing is
    * heard until then.
    */
-  async function regain(sessionId: number): Promise<void> {
-    const replaced = capture;
-    if (!replaced || isDefaultAudioInputDeviceId(replaced.deviceId)) return;
-    const { deviceId, deviceKind, stream, node } = replaced;
-    disconnectNode(node);
-    const attempt = ++regains;
-    const isWanted = () => capture === replaced && attempt === regains;
+  async function regain(): Promise<void> {
+    replacements += 1;
+    const lost = capture;
+    if (!lost || replaced.has(lost) || isDefaultAudioInputDeviceId(lost.deviceId)) return;
+    replaced.add(lost);
+    disconnectNode(lost.node);
+    const isWanted = () => capture === lost;
     try {
-      await openDevice(deviceId, deviceKind, sessionId, isWanted);
+      await openDevice(lost.deviceId, lost.deviceKind, source.read().sessionId, isWanted);
     } catch {
       if (!isWanted()) return;
-      stopStream(stream);
+      stopStream(lost.stream);
       interrupt('track-ended');
     }
   }
@@ -268,6 +268,8 @@ export function createDeviceCapture({
   ): Promise<boolean> {
     if (!navigator.mediaDevices?.getUserMedia)
       throw new Error('Capturing an input device is not supported here');
+    // The same listener counts only once.
+    navigator.mediaDevices.addEventListener('inputreplaced', regain);
     pausePlayback();
     const request = source.begin('live-starting', 'starting');
     const silence = createDeferred<never>();
