@@ -10,7 +10,7 @@ export type InputNews =
 const REPLY = 2;
 const AUTHENTICATE = 8;
 const INTRODUCE = 9;
-const DESCRIBE_STREAM = 31;
+const DESCRIBE_STREAMS = 32;
 const SUBSCRIBE = 35;
 const NEWS = 66;
 const HEAD_BYTES = 20;
@@ -21,9 +21,8 @@ const VERSION = 13;
 const INPUT = 1;
 const STREAM = 3;
 const CHANGED = 0x10;
-const REMOVED = 0x20;
 
-/** The input of a stream that has none yet. */
+/** The input of a stream that has none yet, or is on its way from one to another. */
 const NONE = '\xff\xff\xff\xff';
 
 const number = (value: number) => {
@@ -32,27 +31,32 @@ const number = (value: number) => {
   return bytes;
 };
 
-/** The server's answer bears the given number as well. */
-function order(command: number, answer: number, ...values: readonly Buffer[]): Buffer {
-  const body = Buffer.concat([number(command), number(answer), ...values]);
+/** The server's answer bears the command's number as well. */
+function order(command: number, ...values: readonly Buffer[]): Buffer {
+  const body = Buffer.concat([number(command), number(command), ...values]);
   const head = Buffer.alloc(HEAD_BYTES);
   head.writeUInt32BE(body.length);
   head.writeUInt32BE(0xffffffff, 4);
   return Buffer.concat([head, body]);
 }
 
+const ASK_FOR_STREAMS = order(DESCRIBE_STREAMS);
 /** The system says whose line it is, so the server needs no secret. */
 const GREETING = Buffer.concat([
-  order(AUTHENTICATE, 0, number(VERSION), Buffer.from('x\0\0\x01\0'), Buffer.alloc(256)),
-  order(INTRODUCE, 0, Buffer.from('PN')),
-  order(SUBSCRIBE, 0, number((1 << INPUT) | (1 << STREAM))),
+  order(AUTHENTICATE, number(VERSION), Buffer.from('x\0\0\x01\0'), Buffer.alloc(256)),
+  order(INTRODUCE, Buffer.from('PN')),
+  order(SUBSCRIBE, number((1 << INPUT) | (1 << STREAM))),
+  ASK_FOR_STREAMS,
 ]);
 
-/** A stream is described by its number, its name, three more numbers, of which the last is its input's, and much else. */
-function readStream(values: string) {
-  const [, stream, input] = /^L(.{4})(?:t[^\0]*\0|N)L.{4}L.{4}L(.{4})/s.exec(values) ?? [];
-  const [, processId] = /application\.process\.id\0L.{4}x.{4}(\d+)/s.exec(values) ?? [];
-  return stream && input ? { stream, input, processId: Number(processId) } : null;
+/** Each begins with its number, its name, and three more numbers, of which the last is its input's. */
+function readStreams(values: string) {
+  const streams = [...values.matchAll(/L(.{4})(?:t[^\0]*\0|N)L.{4}L.{4}L(.{4})a/gs)];
+  return streams.map(({ index, 1: stream, 2: input }, at) => {
+    const description = values.slice(index, streams[at + 1]?.index);
+    const [, processId] = /application\.process\.id\0L.{4}x.{4}(\d+)/s.exec(description) ?? [];
+    return { stream: stream!, input: input!, processId: Number(processId) };
+  });
 }
 
 /** Null when no server listens there. The line closes when the server ends, and keeps no process alive. */
@@ -66,26 +70,25 @@ export async function openSoundServerLine(
   } catch {
     return null;
   }
-  /** What each stream has begun to hear. */
-  const inputs = new Map<string, string>();
+  /** What each stream hears. */
+  let inputs = new Map<string, string>();
 
   function hear(message: Buffer) {
-    const [command, subject] = [message.readUInt32BE(1), message.readUInt32BE(6)];
-    const values = message.toString('latin1', 10);
+    const [command, answered] = [message.readUInt32BE(1), message.readUInt32BE(6)];
     if (command === NEWS) {
-      const kind = message.readUInt32BE(11);
-      const stream = message.subarray(15, 20);
-      if ((kind & 15) === INPUT && !(kind & CHANGED)) tell({ kind: 'inputs-changed' });
-      if ((kind & 15) !== STREAM) return;
-      if (kind & REMOVED) inputs.delete(values.slice(6, 10));
-      else line.write(order(DESCRIBE_STREAM, 0, stream));
+      const news = message.readUInt32BE(11);
+      if ((news & 15) === STREAM) line.write(ASK_FOR_STREAMS);
+      else if (!(news & CHANGED)) tell({ kind: 'inputs-changed' });
     }
-    const heard = command === REPLY && subject === 0 ? readStream(values) : null;
-    if (!heard || heard.input === NONE) return;
-    const first = inputs.get(heard.stream);
-    inputs.set(heard.stream, heard.input);
-    if (first !== undefined && first !== heard.input)
-      tell({ kind: 'input-replaced', processId: heard.processId });
+    if (command !== REPLY || answered !== DESCRIBE_STREAMS) return;
+    const former = inputs;
+    inputs = new Map();
+    for (const { stream, input, processId } of readStreams(message.toString('latin1', 10))) {
+      const before = former.get(stream);
+      const heard = input === NONE ? before : input;
+      if (heard) inputs.set(stream, heard);
+      if (before && heard !== before) tell({ kind: 'input-replaced', processId });
+    }
   }
 
   let unread = Buffer.alloc(0);
