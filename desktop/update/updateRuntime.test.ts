@@ -328,6 +328,13 @@ describe('updates', () => {
       installRecoveryRequired: true,
     });
     expect(updates.transports[0]!.dispose).toHaveBeenCalled();
+    // From then on, newer ones come only when people ask, too.
+    updates.offer([createRelease({ version: '1.8.0', buildId: '53.1' }).release]);
+    updates.pass(7 * HOUR_MS);
+    await updates.onResume();
+    await settle();
+    expect(updates.getStatus()).toMatchObject({ phase: 'available', selectedVersion: '1.8.0' });
+    expect(updates.transports).toHaveLength(1);
   });
 
   test('don’t come by themselves after an installation that never arrived', async () => {
