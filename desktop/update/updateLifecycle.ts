@@ -85,12 +85,13 @@ export const NO_UPDATES_KNOWN: UpdateLifecycleState = Object.freeze({
 });
 
 const WAITING: Installer = { phase: 'waiting-for-safe-output' };
+const isWaiting = (installer: Installer | null) => installer?.phase === WAITING.phase;
 const isComing = (installer: Installer | null): installer is ComingInstaller =>
   installer !== null && 'progress' in installer;
 
 /** The download that is wanted, also once its installer is ready; null without one. */
 export const readDownload = ({ installer, generation }: UpdateLifecycleState): number | null =>
-  installer === null || installer === WAITING ? null : generation;
+  installer === null || isWaiting(installer) ? null : generation;
 
 export const readReady = ({ installer }: UpdateLifecycleState): DesktopUpdateReadyRecord | null =>
   installer && 'record' in installer ? installer.record : null;
@@ -177,12 +178,12 @@ export function reduceUpdateLifecycle(
         ...state,
         check: null,
         error: event.error,
-        installer: installer === WAITING ? WAITING : null,
+        installer: isWaiting(installer) ? installer : null,
       };
     case 'output-began':
       return isComing(installer) ? { ...state, installer: WAITING } : state;
     case 'output-ended':
-      return installer === WAITING ? wantCheck(state, true) : state;
+      return isWaiting(installer) ? wantCheck(state, true) : state;
     case 'cancelled':
       return {
         ...state,

@@ -174,6 +174,7 @@ export function createDesktopUpdateRuntime({
   }
 
   function retire() {
+    // The installation still reads from it.
     if (isLocked()) return;
     if (download?.transport) retirement.retire(download.transport);
     download = null;
