@@ -33,7 +33,8 @@ test('the listener finds the look and the machine in seven folders', () => {
 test('controls appear with the mode that they belong to', () => {
   const folders = readFolders({ renderQualityPreset: 'custom', colorMode: 'static', rotationMode: 'manual' });
   expect(folders[0]).toBe('Performance: Profile, Target FPS, HUD');
-  expect(folders[2]).toContain('Color Mode, Volume Color, Caustic Color, Caustic Strength');
+  expect(folders[2]).toContain('Volume Color, Caustic Color');
+  expect(folders[2]).not.toContain('Spectral Chroma');
   expect(folders[3]).toContain('Manual Spin Speed');
 });
 
