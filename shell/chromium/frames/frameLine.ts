@@ -46,9 +46,9 @@ export function createFrameLine(socket: WebSocket, filesFolder: string): FrameLi
       case 'shown':
         return shown.arrived(message[1]);
       case 'failed':
-        return shown.giveUp(message[1], new Error(message[2]));
+        return shown.ended(message[1], message[2]);
       case 'returned':
-        return shown.giveUp(message[1], new Error('The page has let go of the picture.'));
+        return shown.ended(message[1], 'The page has let go of the picture.');
       case 'frame':
         return given?.take(message[1], message[2], message[3], message[4]);
       case 'unwritten':

@@ -13,8 +13,8 @@ interface ShownPictures {
   /** Settles when the page has the picture. `returned` comes once: the page has let go of it, or is gone. */
   show(picture: FramePicture, metadata: unknown, returned: () => void): Promise<void>;
   arrived(id: number): void;
-  /** The page has let go of a picture, or never got it. */
-  giveUp(id: number, error: Error): void;
+  /** The page holds the picture no more. The reason is for whoever still waits for it to arrive. */
+  ended(id: number, reason: string): void;
   /** The page is gone. */
   close(): void;
 }
@@ -45,10 +45,10 @@ export function createShownPictures(worker: FrameWorkerLine, places: PagePlaces)
     return name;
   }
 
-  function giveUp(id: number, error: Error) {
+  function ended(id: number, reason: string) {
     const entry = shown.get(id);
     shown.delete(id);
-    entry?.reject(error);
+    entry?.reject(new Error(reason));
     entry?.returned();
   }
 
@@ -62,14 +62,14 @@ export function createShownPictures(worker: FrameWorkerLine, places: PagePlaces)
         worker.tell(['show', id, name, width, height, metadata]);
         worker.expectAnswer(arrived).catch(() => {});
       } catch (error) {
-        giveUp(id, error as Error);
+        ended(id, (error as Error).message);
       }
       return arrived;
     },
     arrived: (id) => shown.get(id)?.resolve(),
-    giveUp,
+    ended,
     close() {
-      for (const id of [...shown.keys()]) giveUp(id, new Error(PAGE_GONE));
+      for (const id of [...shown.keys()]) ended(id, PAGE_GONE);
     },
   };
 }

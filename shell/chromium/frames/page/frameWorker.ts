@@ -105,14 +105,21 @@ async function write(frame: VideoFrame, note: unknown) {
 }
 
 function obey(message: ToFrameWorker) {
-  if (message[0] === 'place') place(message[1]);
-  else if (message[0] === 'show') show(message[1], message[2], message[3], message[4], message[5]);
-  else if (message[0] === 'forget') forget(message[1], message[2]);
-  else if (message[0] === 'offer') {
-    free.push(message[1]);
-    if (message[1] === newest) newest = null;
-    // What the main process has, or is about to get, needs no second time.
-  } else if (newest === null) toPage({ kind: 'repeat' });
+  switch (message[0]) {
+    case 'place':
+      return place(message[1]);
+    case 'show':
+      return show(message[1], message[2], message[3], message[4], message[5]);
+    case 'forget':
+      return forget(message[1], message[2]);
+    case 'offer':
+      free.push(message[1]);
+      if (message[1] === newest) newest = null;
+      return;
+    case 'repeat':
+      // What the main process has, or is about to get, needs no second time.
+      if (newest === null) toPage({ kind: 'repeat' });
+  }
 }
 
 self.addEventListener('message', ({ data }: MessageEvent<FromPage>) => {
