@@ -54,7 +54,8 @@ describe.skipIf(process.platform === 'win32')('a new program', () => {
     const begun = join(folder, 'begun');
     const trial = findObstacle(`echo $$ > ${begun}; exec sleep 600`, end.signal);
     const refused = expect(trial).rejects.toThrow('aborted');
-    await expect.poll(() => readdirSync(folder)).toContain('begun');
+    // The file is there before the number is.
+    await expect.poll(() => readFileSync(begun, 'utf8')).toMatch(/\d\n/);
     end.abort();
     await refused;
     const isRunning = () => {
