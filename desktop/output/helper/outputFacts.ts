@@ -11,10 +11,7 @@ import { resolveCurrentAuthoritativeStatus } from './program/programDelivery';
 import { createSinkDeliveryState, type SinkDeliveryState } from './program/sinkDeliveryState';
 import { createStageSurfaceState, type StageSurfaceState } from './surfaces/stageSurfaceState';
 
-/**
- * What the output as a whole knows. Each of these has one writer, and changes at any time: whoever reads one does so at
- * the moment of use.
- */
+/** What the output as a whole knows. It may change at any time: whoever reads any of it does so at the moment of use. */
 export interface OutputFacts {
   readonly stage: StageSurfaceState;
   readonly nativeSinkState: SinkDeliveryState;
@@ -23,7 +20,7 @@ export interface OutputFacts {
   setConfig(config: Readonly<OutputConfig>): void;
   isTransportConfigured(): boolean;
   isProgramOutputConfigured(): boolean;
-  /** Why there is no stage, or what is wrong with it. */
+  /** Why there is no stage, or what is wrong with it. Whoever notices says so, and the next finished frame ends it. */
   getNativeOutputError(): string | null;
   setNativeOutputError(error: string | null): void;
   getCoordinatorDiagnostics(): HostedCoordinatorDiagnostics;
