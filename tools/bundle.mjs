@@ -4,6 +4,7 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { build } from 'vite';
+import { PAGE_HOST } from '../shared/identity.mjs';
 import { NATIVE_PACKAGES, readBuildConfig } from './build.mjs';
 import { fail, ROOT } from './prepare.mjs';
 
@@ -105,6 +106,9 @@ const APPLICATION = [
   ...shellScripts('desktop'),
 ];
 
+/** A page's own policy has to name the host that it comes from: it writes %PAGE_HOST%. */
+export const PAGE_CONSTANTS = { 'import.meta.env.PAGE_HOST': JSON.stringify(PAGE_HOST) };
+
 /** What the source finds defined where developers look into it. */
 export const DEVELOPMENT_CONSTANTS = { DEV_BUILD: 'true', RAYMARCH_AUDIT_FIXTURE: '"1"' };
 
@@ -157,7 +161,11 @@ const DOCUMENTS = {
 async function bundle(folder, withTests) {
   // What tests build is what people start: the libraries' development halves would be built in otherwise.
   process.env.NODE_ENV = 'production';
-  const constants = { DEV_BUILD: 'false', DESKTOP_BUILD_CONFIG: JSON.stringify(readBuildConfig()) };
+  const constants = {
+    ...PAGE_CONSTANTS,
+    DEV_BUILD: 'false',
+    DESKTOP_BUILD_CONFIG: JSON.stringify(readBuildConfig()),
+  };
   await Promise.all(
     [...APPLICATION, ...(withTests ? FOR_TESTS : [])].map(({ define, build: own, ...config }) =>
       build({

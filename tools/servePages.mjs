@@ -7,13 +7,13 @@ import { ensurePackages, ROOT } from './prepare.mjs';
 export async function servePages(port = 0) {
   ensurePackages();
   const { createServer } = await import('vite');
-  const { DEVELOPMENT_CONSTANTS } = await import('./bundle.mjs');
+  const { DEVELOPMENT_CONSTANTS, PAGE_CONSTANTS } = await import('./bundle.mjs');
   const host = '127.0.0.1';
   const server = await createServer({
     configFile: false,
     root: join(ROOT, 'renderer'),
     publicDir: join(ROOT, 'public'),
-    define: DEVELOPMENT_CONSTANTS,
+    define: { ...PAGE_CONSTANTS, ...DEVELOPMENT_CONSTANTS },
     worker: { format: 'es' },
     logLevel: 'warn',
     // Edits are told on a line of their own: Tessel lets pages come through, and nothing else.
