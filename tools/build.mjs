@@ -13,7 +13,7 @@ import { ensureFolder, ensurePackages, failToWrite, findFiles, ROOT } from './pr
 const DIST = join(ROOT, 'dist');
 
 /** What each build says of itself. It is written last, so a folder without it is no whole build. */
-const IDENTITY = 'package.json';
+const FACTS = 'package.json';
 
 /** These can't be built in. Only packaged programs use them, which bring their own. */
 export const NATIVE_PACKAGES = ['@napi-rs/keyring'];
@@ -81,7 +81,7 @@ async function removeOlderBuilds(builds, newest) {
   for (const name of readdirSync(builds)) {
     const folder = join(builds, name);
     if (kept.includes(name) || (await isFolderHeld(folder))) continue;
-    removeSync(join(folder, IDENTITY));
+    removeSync(join(folder, FACTS));
     removeSync(folder);
   }
 }
@@ -102,7 +102,7 @@ export async function build({ withTests = false } = {}) {
   const builds = join(DIST, 'builds', withTests ? 'tests' : 'application');
   const name = fingerprint(withTests ? [...ROOMS, ...TEST_PROGRAMS] : ROOMS);
   // After a power cut, a file may be there that has nothing in it.
-  const isWhole = (other) => statSync(join(builds, other, IDENTITY), { throwIfNoEntry: false })?.size;
+  const isWhole = (other) => statSync(join(builds, other, FACTS), { throwIfNoEntry: false })?.size;
   const found =
     existsSync(builds) && readdirSync(builds).find((other) => other.startsWith(name) && isWhole(other));
   const folder = join(builds, found || `${name}.${randomBytes(4).toString('hex')}`);

@@ -115,18 +115,18 @@ export function packTessel({ dist, file, settings, version, productName, nodes =
   const folder = mkdtempSync(join(tmpdir(), 'tessel-package-'));
   try {
     cpSync(dist, folder, { recursive: true });
-    const facts = readPackage(ROOT);
-    const identity = {
-      name: facts.name,
-      productName: productName ?? facts.productName,
-      version: version ?? facts.version,
+    const source = readPackage(ROOT);
+    const facts = {
+      name: source.name,
+      productName: productName ?? source.productName,
+      version: version ?? source.version,
     };
-    const news = join(ROOT, 'desktop/changelog/releases', `${identity.version}.json`);
+    const news = join(ROOT, 'desktop/changelog/releases', `${facts.version}.json`);
     const releaseNotes = existsSync(news) ? JSON.parse(readFileSync(news, 'utf8')).notes : [];
     writeFileSync(
       join(folder, 'package.json'),
       JSON.stringify({
-        ...identity,
+        ...facts,
         type: 'module',
         packaged: true,
         releaseNotes,
