@@ -3,8 +3,8 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AppFolder, PlatformName } from '../../contract';
 
-/** Who the program is, as its package.json tells, and where the system wants its files. */
-export interface Identity {
+/** What the program is, as its package.json tells, and where it runs. */
+export interface ProgramFacts {
   readonly appPath: string;
   readonly name: string;
   readonly version: string;
@@ -13,11 +13,11 @@ export interface Identity {
   readonly platform: PlatformName;
 }
 
-export function readIdentity(
+export function readProgramFacts(
   mainProgram: string,
   { TESSEL_PLATFORM }: NodeJS.ProcessEnv,
   system: NodeJS.Platform,
-): Identity {
+): ProgramFacts {
   let appPath = dirname(mainProgram);
   for (;;) {
     try {
