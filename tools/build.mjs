@@ -45,6 +45,7 @@ function readCommit() {
 
 export const readBuildConfig = () => ({ ...SETTINGS, gitSha: readCommit() });
 
+/** All that a build is made of: what changes elsewhere is not noticed. */
 const ROOMS = ['engine', 'shared', 'renderer', 'public', 'desktop', 'shell', 'native', 'build'];
 const TEST_PROGRAMS = ['tests/shellProgram', 'tests/barsProgram', 'tests/offscreenProgram'];
 
