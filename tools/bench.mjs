@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { ensureBrowser, ensurePackages, ROOT } from './prepare.mjs';
 
-ensurePackages();
+await ensurePackages();
 const env = { ...process.env, TESSEL_BROWSER: ensureBrowser(), TESSEL_BENCH: '1' };
 const args = ['run', ...process.argv.slice(2), '--no-file-parallelism', '--disable-console-intercept'];
 const { status } = spawnSync(process.execPath, [join(ROOT, 'node_modules/vitest/vitest.mjs'), ...args], {

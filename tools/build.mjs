@@ -133,6 +133,6 @@ export async function build({ withTests = false } = {}) {
 }
 
 if (process.argv[1] === join(ROOT, 'tools/build.mjs')) {
-  ensurePackages();
+  await ensurePackages();
   await build().catch(() => process.exit(1));
 }

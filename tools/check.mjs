@@ -45,7 +45,7 @@ export async function check() {
 }
 
 if (process.argv[1] === join(ROOT, 'tools/check.mjs')) {
-  ensurePackages();
+  await ensurePackages();
   const passed = await check();
   if (passed) console.log('Every room compiles, and the style is right.');
   process.exit(passed ? 0 : 1);

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { doubtPackages, ensureBrowser, ensurePackages } from './prepare.mjs';
 
-ensurePackages();
+await ensurePackages();
 const TESSEL_BROWSER = ensureBrowser();
 const { build } = await import('./build.mjs');
 const folder = await build().catch(() => {

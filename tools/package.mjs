@@ -149,7 +149,7 @@ export function packTessel({ dist, file, settings, version, productName, nodes =
 if (process.argv[1] === join(ROOT, 'tools/package.mjs')) {
   const [file] = process.argv.slice(2);
   if (!file) fail('Name the file to make: node tools/package.mjs Tessel.AppImage');
-  ensurePackages();
+  await ensurePackages();
   // What a release is built with has no place in what developers start.
   const dist = mkdtempSync(join(tmpdir(), 'tessel-release-'));
   try {

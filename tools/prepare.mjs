@@ -15,6 +15,7 @@ import {
 } from 'node:fs';
 import { delimiter, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { takeTurn } from '../shell/chromium/application/heldFolder.mjs';
 import { findBrowser } from '../shell/chromium/findBrowser.mjs';
 import { ensureNode } from './ensureNode.mjs';
 
@@ -148,7 +149,6 @@ export function doubtPackages() {
 
 /** @returns {boolean} whether all of them are there; else npm has said why not */
 function installPackages() {
-  console.log('Installing packages …');
   // What lies in npm's own store needs no network; and the packages that build are needed wherever Tessel is built.
   const command = 'npm ci --include=dev --include=optional --prefer-offline --no-audit --no-fund';
   // A terminal's Ctrl+C reaches npm too, which then clears up: who starts again at once must not meet it.
@@ -170,9 +170,7 @@ function installPackages() {
   return status === 0 && !stderr.includes('TAR_ENTRY_ERROR');
 }
 
-export function ensurePackages() {
-  ensureNode();
-  if (packagesAreCurrent()) return;
+function renewPackages() {
   try {
     accessSync(ROOT, constants.W_OK);
     mkdirSync(PACKAGES, { recursive: true });
@@ -189,6 +187,16 @@ export function ensurePackages() {
     );
   }
   writeFileSync(INSTALLED_FILES, listPackageFiles());
+}
+
+export async function ensurePackages() {
+  ensureNode();
+  if (packagesAreCurrent()) return;
+  console.log('Installing packages …');
+  // Two starts at once would remove each other's, and whoever comes second may find all done.
+  const release = await takeTurn(ROOT);
+  if (!packagesAreCurrent()) renewPackages();
+  release();
 }
 
 /** For the bundler, and so for the tests, a path ends at these characters. */

@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -22,6 +23,7 @@ const prepared = [
   'package.json',
   'tools/ensureNode.mjs',
   'tools/prepare.mjs',
+  'shell/chromium/application/heldFolder.mjs',
   'shell/chromium/findBrowser.mjs',
 ];
 let folder: string;
@@ -38,7 +40,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 type Step = 'ensurePackages' | 'doubtPackages';
 function preparation(...steps: Step[]) {
   const module = pathToFileURL(join(folder, 'tools/prepare.mjs'));
-  const script = `import * as prepare from '${module}'; ${steps.map((step) => `prepare.${step}();`).join('')}`;
+  const script = `import * as prepare from '${module}'; ${steps.map((step) => `await prepare.${step}();`).join('')}`;
   const env = { ...process.env, PATH: `${folder}:${process.env.PATH}` };
   return [process.execPath, ['--input-type=module', '-e', script], { env }] as const;
 }
@@ -85,6 +87,19 @@ test.skipIf(process.platform === 'win32')(
     expect(existsSync(join(folder, 'cleared-up'))).toBe(true);
   },
 );
+
+test.skipIf(process.platform === 'win32')('two starts at once install packages once', async () => {
+  writeLock('package-lock.json', { vite });
+  const npm = 'echo once >> installed\nsleep 0.5\ncp package-lock.json node_modules/.package-lock.json\n';
+  writeFileSync(join(folder, 'npm'), `#!/bin/sh\n${npm}`);
+  const [command, args, options] = preparation('ensurePackages');
+  const starts = [1, 2].map(() => once(spawn(command, args, options), 'exit'));
+  expect(await Promise.all(starts)).toEqual([
+    [0, null],
+    [0, null],
+  ]);
+  expect(readFileSync(join(folder, 'installed'), 'utf8')).toBe('once\n');
+});
 
 test.skipIf(process.platform === 'win32')('a disk that has no room for all packages has none', () => {
   writeLock('package-lock.json', { vite });

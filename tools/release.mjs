@@ -169,7 +169,7 @@ if (process.argv[1] === join(ROOT, 'tools/release.mjs')) {
   const tell = ({ catalogId, expiresAt }) =>
     console.log(`${catalogId} is signed until ${expiresAt}. Sign it again before then.`);
   try {
-    ensurePackages();
+    await ensurePackages();
     if (action === 'key' && keyFile) {
       const publicFile = makeKey(keyFile);
       console.log(

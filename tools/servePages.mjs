@@ -5,7 +5,7 @@ import { ensurePackages, ROOT } from './prepare.mjs';
 
 /** Gives the address that the pages' own begin with. */
 export async function servePages(port = 0) {
-  ensurePackages();
+  await ensurePackages();
   const { createServer } = await import('vite');
   const { DEVELOPMENT_CONSTANTS, PAGE_CONSTANTS } = await import('./bundle.mjs');
   const host = '127.0.0.1';

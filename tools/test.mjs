@@ -3,7 +3,7 @@
 import { relative } from 'node:path';
 import { ensureBrowser, ensureFolder, ensurePackages, ensureWindowTools, ROOT } from './prepare.mjs';
 
-ensurePackages();
+await ensurePackages();
 ensureFolder();
 process.env.TESSEL_BROWSER = ensureBrowser();
 ensureWindowTools();

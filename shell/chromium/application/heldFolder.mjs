@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Below those that systems give away. Two folders with one port only stay a little longer. */
 const FIRST_PORT = 20_000;
@@ -29,12 +30,33 @@ export function holdFolder(folder) {
 }
 
 /**
+ * Holds a folder alone.
  * @param {string} folder
- * @returns {Promise<boolean>}
+ * @returns {Promise<(() => void) | null>} gives it back; null where somebody holds it
  */
-export const isFolderHeld = (folder) =>
+const seizeFolder = (folder) =>
   new Promise((resolve) => {
     const socket = createSocket('udp4');
-    socket.on('error', () => resolve(true));
-    socket.bind(address(folder), () => socket.close(() => resolve(false)));
+    socket.on('error', () => resolve(null));
+    socket.bind(address(folder), () => resolve(() => socket.close()));
   });
+
+/** @param {string} folder */
+export async function isFolderHeld(folder) {
+  const release = await seizeFolder(folder);
+  release?.();
+  return !release;
+}
+
+/**
+ * Waits for whoever has the same to do in a folder, and gives what lets the next one begin. It may also be a program that
+ * has nothing to do with it, and stays: so nobody waits for ever.
+ * @param {string} folder
+ */
+export async function takeTurn(folder, patienceMs = 5 * 60_000) {
+  for (const start = performance.now(); performance.now() - start < patienceMs; await sleep(200)) {
+    const release = await seizeFolder(folder);
+    if (release) return release;
+  }
+  return () => {};
+}
