@@ -3,7 +3,13 @@ import { join } from 'node:path';
 import { browserDataFolders } from '../findBrowser.mjs';
 import { homeForLinks } from './folderWithLinks';
 
-/** The first file or folder that somebody else keeps from this user. */
+/**
+ * How all is called that Tessel reads again, and what people would miss of a browser's profile. Nobody may be shut out for
+ * the rest: caches, crash reports, copies that somebody has made, what a disk keeps for itself.
+ */
+const NEEDED = /^([a-z\d-]+(\.json)?|Default|Preferences|MediaDeviceSalts|Local (State|Storage))$/;
+
+/** The first file or folder that is needed, and that somebody else keeps from this user. */
 function findForeign(path: string): string | undefined {
   let stats: Stats | undefined;
   let names: readonly string[] = [];
@@ -12,7 +18,7 @@ function findForeign(path: string): string | undefined {
     // Where a link leads is nobody's business here: browsers leave some that lead nowhere.
     if (stats.isSymbolicLink()) return;
     accessSync(path, constants.R_OK | constants.W_OK);
-    if (stats.isDirectory()) names = readdirSync(path);
+    if (stats.isDirectory()) names = readdirSync(path).filter((name) => NEEDED.test(name));
   } catch (error) {
     // Another Tessel may be at work there: what has gone meanwhile was nobody's.
     const isClosed = (error as NodeJS.ErrnoException).code === 'EACCES';
