@@ -114,8 +114,11 @@ export async function build({ withTests = false } = {}) {
   console.log('Building Tessel …');
   try {
     mkdirSync(folder, { recursive: true });
-  } catch (error) {
-    failToWrite(error.message);
+  } catch {
+    // Of a disk that can only be read, some systems say here that there is no such folder.
+    failToWrite(
+      `Tessel can not be built: ${builds} can't be written to. Make it writable or make room, or use a copy.`,
+    );
   }
   const order = [join(ROOT, 'tools/bundle.mjs'), folder, ...(withTests ? ['--with-tests'] : [])];
   const [code] = await once(spawn(process.execPath, order, { stdio: 'inherit' }), 'exit');
