@@ -8,12 +8,23 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { basename, join, relative } from 'node:path';
 import { holdFolder, isFolderHeld } from '../shell/chromium/application/heldFolder.mjs';
 import { removeSync } from '../shell/chromium/removeSync.mjs';
-import { ensureFolder, ensurePackages, failToWrite, findFiles, ROOT } from './prepare.mjs';
+import { ensureFolder, ensurePackages, failToWrite, findFiles, listFiles, ROOT } from './prepare.mjs';
 
 const DIST = join(ROOT, 'dist');
 
-/** What each build says of itself. It is written last, so a folder without it is no whole build. */
-const FACTS = 'package.json';
+/** Where OneDrive keeps the source, some versions of Windows list everything as links. */
+const isFolder = (entry, path) =>
+  entry.isDirectory() || (entry.isSymbolicLink() && statSync(path).isDirectory());
+
+/** Tells which files of a build have to be there, and how large. */
+const FILE_LIST = '.files';
+const listBuilt = (folder) => listFiles(folder, isFolder).replace(/^\d+ \.files\n/m, '');
+
+/** Power cuts empty files, and virus scanners take some away: such a build would fail at every start. */
+function isWhole(folder) {
+  const list = join(folder, FILE_LIST);
+  return existsSync(list) && readFileSync(list, 'utf8') === listBuilt(folder);
+}
 
 /** These can't be built in. Only packaged programs use them, which bring their own. */
 export const NATIVE_PACKAGES = ['@napi-rs/keyring'];
@@ -49,10 +60,6 @@ export const readBuildConfig = () => ({ ...SETTINGS, gitSha: readCommit() });
 const ROOMS = ['engine', 'shared', 'renderer', 'public', 'desktop', 'shell', 'native', 'build'];
 const TEST_PROGRAMS = ['tests/shellProgram', 'tests/barsProgram', 'tests/offscreenProgram'];
 
-/** Where OneDrive keeps the source, some versions of Windows list everything as links. */
-const isFolder = (entry, path) =>
-  entry.isDirectory() || (entry.isSymbolicLink() && statSync(path).isDirectory());
-
 /** By contents: dates lie where clocks go back, and where copies keep their original's. */
 function fingerprint(rooms) {
   const hash = createHash('sha256').update(JSON.stringify(SETTINGS));
@@ -82,7 +89,6 @@ async function removeOlderBuilds(builds, newest) {
   for (const name of readdirSync(builds)) {
     const folder = join(builds, name);
     if (kept.includes(name) || (await isFolderHeld(folder))) continue;
-    removeSync(join(folder, FACTS));
     removeSync(folder);
   }
 }
@@ -102,30 +108,33 @@ function removeEarlierBuilds() {
 export async function build({ withTests = false } = {}) {
   const builds = join(DIST, 'builds', withTests ? 'tests' : 'application');
   const name = fingerprint(withTests ? [...ROOMS, ...TEST_PROGRAMS] : ROOMS);
-  // After a power cut, a file may be there that has nothing in it.
-  const isWhole = (other) => statSync(join(builds, other, FACTS), { throwIfNoEntry: false })?.size;
   const found =
-    existsSync(builds) && readdirSync(builds).find((other) => other.startsWith(name) && isWhole(other));
+    existsSync(builds) &&
+    readdirSync(builds).find((other) => other.startsWith(name) && isWhole(join(builds, other)));
   const folder = join(builds, found || `${name}.${randomBytes(4).toString('hex')}`);
   holdFolder(folder);
   if (found) return folder;
 
   ensureFolder();
   console.log('Building Tessel …');
-  try {
-    mkdirSync(folder, { recursive: true });
-  } catch {
-    // Of a disk that can only be read, some systems say here that there is no such folder.
-    failToWrite(
-      `Tessel can not be built: ${builds} can't be written to. Make it writable or make room, or use a copy.`,
-    );
-  }
+  const write = (work) => {
+    try {
+      work();
+    } catch {
+      // Of a disk that can only be read, some systems say that there is no such folder.
+      failToWrite(
+        `Tessel can not be built: ${builds} can't be written to. Make it writable or make room, or use a copy.`,
+      );
+    }
+  };
+  write(() => mkdirSync(folder, { recursive: true }));
   const order = [join(ROOT, 'tools/bundle.mjs'), folder, ...(withTests ? ['--with-tests'] : [])];
   const [code] = await once(spawn(process.execPath, order, { stdio: 'inherit' }), 'exit');
   if (code !== 0) {
     removeSync(folder);
     throw new Error('Tessel could not be built.');
   }
+  write(() => writeFileSync(join(folder, FILE_LIST), listBuilt(folder)));
   try {
     await removeOlderBuilds(builds, basename(folder));
     if (!withTests) removeEarlierBuilds();
@@ -134,6 +143,12 @@ export async function build({ withTests = false } = {}) {
   }
   return folder;
 }
+
+/**
+ * Lets the next start build anew, though the source is the same.
+ * @param {string} folder
+ */
+export const forgetBuild = (folder) => removeSync(join(folder, FILE_LIST));
 
 if (process.argv[1] === join(ROOT, 'tools/build.mjs')) {
   await ensurePackages();

@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -99,6 +100,8 @@ test('what has changed is built, whatever dates and listings say, and only that'
   // As Windows lists a folder that OneDrive keeps.
   symlinkSync(elsewhere, join(folder, 'engine/linked'), 'junction');
   const first = build();
+  renameSync(join(first, 'desktop'), join(folder, 'built'));
+  symlinkSync(join(folder, 'built'), join(first, 'desktop'), 'junction');
   expect(build()).toBe(first);
 
   const { atime, mtime } = statSync(join(elsewhere, 'deep.ts'));
@@ -114,8 +117,11 @@ test('a build that was cut short is never taken for one, and goes', () => {
   const whole = build();
   expect(readdirSync(whole)).toContain('package.json');
   expect(readdirSync(builds)).toHaveLength(2);
+  // As a power cut leaves it, or a virus scanner.
   writeFileSync(join(whole, 'package.json'), '');
-  expect(build()).not.toBe(whole);
+  const next = build();
+  expect(next).not.toBe(whole);
+  expect(build()).toBe(next);
 });
 
 test('what earlier versions have built goes with the second build after them, since one may be open', () => {

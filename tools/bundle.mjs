@@ -182,7 +182,7 @@ async function bundle(folder, withTests) {
     mkdirSync(dirname(join(folder, to)), { recursive: true });
     copyFileSync(join(ROOT, from), join(folder, to));
   }
-  // It says who the program is, and comes last: a folder without it is no whole build.
+  // It says who the program is.
   const { productName, version } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ productName, version, type: 'module' }));
 }

@@ -5,7 +5,7 @@ import { doubtPackages, ensureBrowser, ensurePackages } from './prepare.mjs';
 
 await ensurePackages();
 const TESSEL_BROWSER = ensureBrowser();
-const { build } = await import('./build.mjs');
+const { build, forgetBuild } = await import('./build.mjs');
 const folder = await build().catch(() => {
   doubtPackages();
   process.exit(1);
@@ -23,6 +23,6 @@ for (const signal of ['SIGTERM', 'SIGHUP'])
     if (process.platform !== 'win32') main.kill(signal);
   });
 main.on('exit', (code) => {
-  if (code) doubtPackages();
+  if (code && doubtPackages()) forgetBuild(folder);
   process.exit(code ?? 1);
 });

@@ -113,9 +113,10 @@ export const findFiles = (folder, isFolder = (entry) => entry.isDirectory()) =>
 /**
  * The same, a line each with its size: equal lists for equal files.
  * @param {string} folder
+ * @param {Parameters<typeof findFiles>[1]} [isFolder]
  */
-export const listFiles = (folder) =>
-  findFiles(folder)
+export const listFiles = (folder, isFolder) =>
+  findFiles(folder, isFolder)
     .map((path) => `${lstatSync(path).size} ${relative(folder, path)}\n`)
     .sort()
     .join('');
@@ -137,14 +138,16 @@ function forgetPackages() {
 /**
  * For those who could not start: where a full disk or a virus scanner has damaged packages, which npm wouldn't notice,
  * the next start installs them anew.
+ * @returns {boolean} whether they were: what was built with them is no better
  */
 export function doubtPackages() {
   const changedAt = (file) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   // There is no list, or somebody has called npm by hand since then.
-  if (!existsSync(INSTALLED_FILES) || changedAt(INSTALLED_FILES) < changedAt(PACKAGE_RECORD)) return;
-  if (readFileSync(INSTALLED_FILES, 'utf8') === listPackageFiles()) return;
+  if (!existsSync(INSTALLED_FILES) || changedAt(INSTALLED_FILES) < changedAt(PACKAGE_RECORD)) return false;
+  if (readFileSync(INSTALLED_FILES, 'utf8') === listPackageFiles()) return false;
   forgetPackages();
   console.error('The packages are not as they were installed: start again, and they are installed anew.');
+  return true;
 }
 
 /** @returns {boolean} whether all of them are there; else npm has said why not */

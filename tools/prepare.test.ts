@@ -141,6 +141,27 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')('what was built with damaged packages is built anew', () => {
+  for (const name of ['tools/build', 'tools/openTessel', 'shell/chromium/removeSync'])
+    cpSync(join(root, `${name}.mjs`), join(folder, `${name}.mjs`));
+  for (const room of ['engine', 'shared', 'renderer', 'public', 'desktop', 'native', 'build'])
+    mkdirSync(join(folder, room));
+  writeLock('package-lock.json', { vite });
+  // The program is what the package holds, and ends well only where that is whole.
+  const bundle = `import { cpSync } from 'node:fs';
+    cpSync('node_modules/vite/index.js', process.argv[2] + '/desktop/main.js');`;
+  writeFileSync(join(folder, 'tools/bundle.mjs'), bundle);
+  appendFileSync(join(folder, 'npm'), 'echo "process.exit(0)" >node_modules/vite/index.js\n');
+  const start = () => {
+    const env = { ...process.env, PATH: `${folder}:${process.env.PATH}`, TESSEL_BROWSER: process.execPath };
+    return spawnSync(process.execPath, ['tools/openTessel.mjs'], { cwd: folder, env }).status;
+  };
+  expect(start()).toBe(0);
+  writeFileSync(join(folder, 'node_modules/vite/index.js'), 'process.exit(1)//');
+  writeFileSync(join(folder, 'engine/index.ts'), 'changed');
+  expect([start(), start()]).toEqual([1, 0]);
+});
+
 test('an old Node is told in one sentence', () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ engines: { node: '>=99.5' } }));
   const { status, stderr } = prepare('ensurePackages');
