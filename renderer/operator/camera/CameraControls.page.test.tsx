@@ -41,6 +41,16 @@ test('each press acts once, by pointer and by keyboard', async () => {
   expect(onToggleLock).toHaveBeenCalledTimes(3);
 });
 
+test('the tooltip of the pill lies on nothing that one can press', async () => {
+  await openControls();
+  await expect.element(button('Top view')).toBeVisible();
+  const pill = page.getByRole('group', { name: 'Camera controls' }).element() as HTMLElement;
+  const { content, top } = getComputedStyle(pill, '::before');
+  expect(content).toContain('hover to expand');
+  expect(Number.parseFloat(top)).toBeGreaterThan((pill.offsetParent as HTMLElement).offsetHeight);
+  expect(pill.title).toBe('');
+});
+
 test('a typed position moves the camera, and what makes no view is explained', async () => {
   const { onViewSelect } = await openControls();
   await button('Type camera position').click();

@@ -33,6 +33,7 @@ export interface CameraControlsProps {
 }
 
 const PRESET_ORDER: readonly CameraViewPreset[] = [CAMERA_VIEW_PRESETS.topDown, CAMERA_VIEW_PRESETS.side];
+const PILL_TOOLTIP = 'Camera controls: hover to expand. Drag to move.';
 
 /** The small pill that opens into everything one can do with the camera. */
 export function CameraControls({
@@ -111,16 +112,17 @@ export function CameraControls({
       }}
     >
       <div
+        aria-description={PILL_TOOLTIP}
         aria-label="Camera controls"
         className="camera-pill panel"
         data-dragging={drag.isDragging || undefined}
+        data-tooltip={drag.isDragging ? undefined : PILL_TOOLTIP}
         onDoubleClick={drag.handleDoubleClick}
         onPointerDown={drag.handlePointerDown}
         onPointerUp={drag.handlePointerUp}
         role="group"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the way in for the keyboard, which can't hover
         tabIndex={0}
-        title="Camera controls: hover to expand. Drag to move."
       >
         <CameraIcon /> Camera
       </div>
