@@ -57,18 +57,17 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
       const description = `${elapsed} of ${formatPlaybackTime(duration)}`;
       if (elapsedRef.current && elapsedRef.current.textContent !== elapsed)
         elapsedRef.current.textContent = elapsed;
+      const { dataset } = slider.parentElement!;
       const tooltip = `Playback position ${description}`;
-      if (slider.title !== tooltip) slider.title = tooltip;
-      // A screen reader would read out each second of what the keyboard is on, and would take it from the tooltip, too.
+      if (dataset.tooltip !== tooltip) dataset.tooltip = tooltip;
+      // A screen reader would read out each second of what the keyboard is on.
       const isHeard = isPassing && slider.matches(':focus-visible');
-      if (slider.ariaValueText === description || isHeard) return;
-      slider.ariaValueText = description;
-      slider.ariaDescription = tooltip;
+      if (slider.ariaValueText !== description && !isHeard) slider.ariaValueText = description;
     };
-    const paintLatest = () => paint(clockRef.current.currentTimeSeconds, true);
+    const paintClock = (isPassing = true) => paint(clockRef.current.currentTimeSeconds, isPassing);
     return {
-      scrub: createPlaybackScrub({ readActions: () => actionsRef.current, paint, paintClock: paintLatest }),
-      paintClock: paintLatest,
+      scrub: createPlaybackScrub({ readActions: () => actionsRef.current, paint, paintClock }),
+      paintClock,
     };
   });
 
@@ -94,7 +93,7 @@ export const PlaybackTimeline = memo(function PlaybackTimeline({
   }, [scrub, paintClock, setRange]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a slider with another range shows another place
   useEffect(() => {
-    if (scrub.isIdle()) paintClock();
+    if (scrub.isIdle()) paintClock(false);
   }, [scrub, paintClock, durationSeconds, canSeek]);
 
   if (!canSeek) return null;
