@@ -169,6 +169,9 @@ test.each(['display-removed', 'operator-window'])('a display lost by %s is news 
   expect(read(lost(true, 'syphon'), 2, [])).toBeNull();
   expect(read(lost(true), 2, [])).toBe(reason);
   expect(read(lost(false), 2, [])).toBeNull();
+  // Another one went with it, and is back.
+  const told = [[SCREEN], [], [SCREEN]].map((screens) => read(lost(true), 3, screens));
+  expect(told).toEqual([reason, reason, 'display-back']);
 });
 
 test.each([

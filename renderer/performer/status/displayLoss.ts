@@ -19,7 +19,7 @@ function findDisplayLoss(status: OutputStatus | null): DisplayLossReason | null 
 /** Tells of a loss to the first show that is on air without its display. To the next it is no news. */
 export function createDisplayLossReader() {
   let show: number | null = null;
-  /** The displays that were left. The lost one may come back under another number. */
+  /** The displays that have been there since. The lost one may come back under another number. */
   let left: readonly number[] | null = null;
   return (
     status: OutputStatus | null,
@@ -28,7 +28,7 @@ export function createDisplayLossReader() {
   ): DisplayLoss | null => {
     const loss = findDisplayLoss(status);
     const available = availableDisplays.map(({ id }) => id);
-    left = loss && (left ?? available);
+    left = loss && (left ?? available).filter((id) => available.includes(id));
     show = loss && (show ?? liveRequestId);
     if (liveRequestId === null || show !== liveRequestId) return null;
     return available.every((id) => left?.includes(id)) ? loss : 'display-back';
