@@ -93,6 +93,8 @@ const LOST_AFTER_MS: Readonly<Record<DisplayLoss, number>> = {
   'operator-window': 1000,
 };
 
+const TELL_MS = 250;
+
 /** Stands for an export that isn't there. */
 const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStatus }) => {
   let config = initialConfig;
@@ -128,6 +130,7 @@ export function createParentOutputRuntime({
     readonly reason: DisplayLoss;
   } | null = null;
   let withdrawal: NodeJS.Timeout | undefined;
+  let telling: NodeJS.Timeout | undefined;
   let disposing = false;
   let pendingRecoveries = 0;
   let newestDispatch: object | null = null;
@@ -336,7 +339,12 @@ export function createParentOutputRuntime({
       if (!isRecord(snapshot)) return;
       const before = rendererDiagnostics;
       rendererDiagnostics = { ...before, ...snapshot };
-      if (!isDeepStrictEqual(rendererDiagnostics, before)) store.republish();
+      if (isDeepStrictEqual(rendererDiagnostics, before)) return;
+      // A controller changes them hundreds of times a second, and each status goes to every window.
+      telling ??= setTimeout(() => {
+        telling = undefined;
+        store.republish();
+      }, TELL_MS);
     },
     restartOutput: () => recoverWith(proxy.restart),
     recoverAfterSystemResume: () => recoverWith(proxy.recoverAfterSystemResume),
@@ -349,6 +357,7 @@ export function createParentOutputRuntime({
       disposing = true;
       topology.dispose();
       clearTimeout(withdrawal);
+      clearTimeout(telling);
       publishUpdateWorkSafe();
       stopHearingSafety();
       const [ended] = await Promise.allSettled([proxy.dispose(), pipeline.dispose()]);
