@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,10 +9,22 @@ import { openSoundServer, SOUND_SERVERS } from '../../../native/audio-capture/te
 import type { DevToolsSession } from './devToolsConnection';
 import { createSoundServerWatch } from './soundServer';
 
-/** Takes lines and never speaks. */
-async function openServer(path: string) {
+/** A message that bears its length, and nothing that is asked for here but the numbers of what is answered. */
+const answer = (...numbers: readonly number[]) => {
+  const message = Buffer.alloc(20 + 5 * numbers.length, 'L');
+  message.writeUInt32BE(message.length - 20);
+  for (const [at, value] of numbers.entries()) message.writeUInt32BE(value, 21 + 5 * at);
+  return message;
+};
+const REFUSAL = answer(0, 8, 1);
+const WELCOME = answer(2, 8, 13);
+
+async function openServer(path: string, greet: (line: Socket, greeting: Buffer) => void) {
   const lines = new Set<Socket>();
-  const server = createServer((line) => lines.add(line)).listen(path);
+  const server = createServer((line) => {
+    lines.add(line);
+    line.on('error', () => {}).once('data', (greeting) => greet(line, greeting));
+  }).listen(path);
   await once(server, 'listening');
   return {
     countLines: () => lines.size,
@@ -29,7 +41,12 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'tessel-test-'));
     const path = join(folder, 'native');
+    const secret = 'open sesame';
+    writeFileSync(join(folder, 'cookie'), secret);
     vi.stubEnv('PULSE_SERVER', `unix:${path}`);
+    vi.stubEnv('PULSE_COOKIE', join(folder, 'cookie'));
+    const open = () =>
+      openServer(path, (line, greeting) => line.write(greeting.includes(secret) ? WELCOME : REFUSAL));
     const audio = spawn('sleep', ['60'], { argv0: 'audio.mojom.AudioService' });
     const answers: Partial<Record<string, unknown>> = {
       'SystemInfo.getProcessInfo': { processInfo: [{ id: process.pid }, { id: audio.pid }] },
@@ -43,14 +60,26 @@ test.runIf(process.platform === 'linux')(
     // The browser may begin while there is none.
     const stop = createSoundServerWatch().keep(session, () => [{ session, frameId: '' }]);
     await new Promise((resolve) => setTimeout(resolve, 100));
-    let server = await openServer(path);
+    // None of these is one that browsers could find again.
+    for (const greet of [
+      (line: Socket) => line.end(),
+      (line: Socket) => line.end(REFUSAL),
+      (line: Socket) => line.write(answer(2)),
+      (line: Socket) => line.write('HTTP/1.1 400 Bad Request'),
+    ]) {
+      const stranger = await openServer(path, greet);
+      await vi.waitUntil(() => stranger.countLines() > 1, { timeout: 20_000 });
+      await stranger.end();
+    }
+    expect(devices.length).toBe(3);
+    let server = await open();
     try {
       await vi.waitUntil(() => devices.length === 2, { timeout: 20_000 });
       for (const left of [1, 0]) {
         await vi.waitUntil(() => server.countLines() > 0, { timeout: 20_000 });
         expect(kill).not.toHaveBeenCalled();
         await server.end();
-        server = await openServer(path);
+        server = await open();
         await vi.waitUntil(() => devices.length === left, { timeout: 20_000 });
       }
       if (audio.signalCode === null) await once(audio, 'exit');

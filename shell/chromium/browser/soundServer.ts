@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevToolsSession } from './devToolsConnection';
 import type { PageLine } from './liveBrowser';
-import { type InputNews, openSoundServerLine } from './soundServerLine';
+import { followSoundServer, type SoundServerNews } from './soundServerLine';
 
 const SEARCH_INTERVAL_MS = 500;
 
@@ -10,9 +10,6 @@ const SEARCH_INTERVAL_MS = 500;
 const LIST_DEVICES = 'navigator.mediaDevices.enumerateDevices().then((all) => all.map(({ kind }) => kind))';
 /** The browser itself has no word for it. */
 const TELL_OF_REPLACED_INPUT = `navigator.mediaDevices.dispatchEvent(new Event('inputreplaced'))`;
-
-/** The server may also be there again after it was gone, be it from the start. */
-type SoundServerNews = InputNews | { readonly kind: 'returned' };
 
 /** Where the programs of this desktop play; null for a server elsewhere. */
 function findSoundServer({ PULSE_SERVER, XDG_RUNTIME_DIR }: NodeJS.ProcessEnv): string | null {
@@ -51,7 +48,7 @@ async function react(
   }
   const kinds = (await ask(page, LIST_DEVICES)) as readonly string[];
   // Cameras, which are listed as well, don't sound. A process that is killed would count as an accident, and be told of.
-  if (news.kind === 'returned' && !kinds.some((kind) => kind.startsWith('audio')))
+  if (news.kind === 'welcome' && !kinds.some((kind) => kind.startsWith('audio')))
     process.kill(audio, 'SIGHUP');
 }
 
@@ -62,16 +59,16 @@ async function react(
  */
 export function createSoundServerWatch() {
   const listeners = new Set<(news: SoundServerNews) => void>();
-  const tell = (news: SoundServerNews) => {
-    for (const listener of listeners) listener(news);
-  };
 
   async function follow(path: string) {
-    for (let isThere = true; ; await sleep(SEARCH_INTERVAL_MS, undefined, { ref: false })) {
-      const line = await openSoundServerLine(path, tell);
-      if (line && !isThere) tell({ kind: 'returned' });
-      if (line) await new Promise((resolve) => line.once('close', resolve));
-      isThere = false;
+    /** A server that has been there from the start is no news. */
+    let wasGone = false;
+    const tell = (news: SoundServerNews) => {
+      if (wasGone || news.kind !== 'welcome') for (const listener of listeners) listener(news);
+    };
+    for (; ; await sleep(SEARCH_INTERVAL_MS, undefined, { ref: false })) {
+      await followSoundServer(path, tell);
+      wasGone = true;
     }
   }
   const path = process.platform === 'linux' ? findSoundServer(process.env) : null;

@@ -1,9 +1,12 @@
-import { once } from 'node:events';
-import { connect, type Socket } from 'node:net';
+import { readFile } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 
-/** What a sound server tells of inputs: some have come or gone, or a program has been given another one to hear. */
-export type InputNews =
-  { readonly kind: 'inputs-changed' } | { readonly kind: 'input-replaced'; readonly processId: number };
+/** It has let this program in; inputs have come or gone; or a program has been given another one to hear. */
+export type SoundServerNews =
+  | { readonly kind: 'welcome' | 'inputs-changed' }
+  | { readonly kind: 'input-replaced'; readonly processId: number };
 
 // PulseAudio's language, which PipeWire speaks as well: as much of it as tells what every program hears. A message is
 // its length, four numbers that matter to streams alone, and its values, each with a letter for its type.
@@ -14,6 +17,8 @@ const DESCRIBE_STREAMS = 32;
 const SUBSCRIBE = 35;
 const NEWS = 66;
 const HEAD_BYTES = 20;
+const MAX_MESSAGE_BYTES = 2 ** 24;
+const SECRET_BYTES = 256;
 /** The first one in which programs introduce themselves by their properties; there is no reason to know more. */
 const VERSION = 13;
 
@@ -41,13 +46,13 @@ function order(command: number, ...values: readonly Buffer[]): Buffer {
 }
 
 const ASK_FOR_STREAMS = order(DESCRIBE_STREAMS);
-/** The system says whose line it is, so the server needs no secret. */
-const GREETING = Buffer.concat([
-  order(AUTHENTICATE, number(VERSION), Buffer.from('x\0\0\x01\0'), Buffer.alloc(256)),
-  order(INTRODUCE, Buffer.from('PN')),
-  order(SUBSCRIBE, number((1 << INPUT) | (1 << STREAM))),
-  ASK_FOR_STREAMS,
-]);
+const greet = (secret: Buffer) =>
+  Buffer.concat([
+    order(AUTHENTICATE, number(VERSION), Buffer.from('x'), number(SECRET_BYTES).subarray(1), secret),
+    order(INTRODUCE, Buffer.from('PN')),
+    order(SUBSCRIBE, number((1 << INPUT) | (1 << STREAM))),
+    ASK_FOR_STREAMS,
+  ]);
 
 /** Each begins with its number, its name, and three more numbers, of which the last is its input's. */
 function readStreams(values: string) {
@@ -59,17 +64,20 @@ function readStreams(values: string) {
   });
 }
 
-/** Null when no server listens there. The line closes when the server ends, and keeps no process alive. */
-export async function openSoundServerLine(
-  path: string,
-  tell: (news: InputNews) => void,
-): Promise<Socket | null> {
+/** Where programs keep the server's secret; one without it is only let in where the system says that it belongs there. */
+function readSecret({ PULSE_COOKIE }: NodeJS.ProcessEnv): Promise<Buffer> {
+  const path = PULSE_COOKIE ?? join(homedir(), '.config/pulse/cookie');
+  return readFile(path).catch(() => Buffer.alloc(0));
+}
+
+/**
+ * Tells what the server says, from the moment in which it has let this program in until it ends or there is none. It keeps
+ * no process alive.
+ */
+export async function followSoundServer(path: string, tell: (news: SoundServerNews) => void): Promise<void> {
+  const secret = Buffer.alloc(SECRET_BYTES);
+  (await readSecret(process.env)).copy(secret);
   const line = connect(path).unref();
-  try {
-    await once(line, 'connect');
-  } catch {
-    return null;
-  }
   /** What each stream hears. */
   let inputs = new Map<string, string>();
 
@@ -80,7 +88,9 @@ export async function openSoundServerLine(
       if ((news & 15) === STREAM) line.write(ASK_FOR_STREAMS);
       else if (!(news & CHANGED)) tell({ kind: 'inputs-changed' });
     }
-    if (command !== REPLY || answered !== DESCRIBE_STREAMS) return;
+    if (command !== REPLY) return;
+    if (answered === AUTHENTICATE) tell({ kind: 'welcome' });
+    if (answered !== DESCRIBE_STREAMS) return;
     const former = inputs;
     inputs = new Map();
     for (const { stream, input, processId } of readStreams(message.toString('latin1', 10))) {
@@ -92,16 +102,25 @@ export async function openSoundServerLine(
   }
 
   let unread = Buffer.alloc(0);
-  line.on('error', () => {});
-  line.on('data', (bytes) => {
+  function read(bytes: Buffer) {
     unread = Buffer.concat([unread, bytes]);
     while (unread.length >= HEAD_BYTES) {
       const end = HEAD_BYTES + unread.readUInt32BE();
+      if (end > MAX_MESSAGE_BYTES) throw new RangeError('No sound server says that much at once.');
       if (unread.length < end) break;
       hear(unread.subarray(HEAD_BYTES, end));
       unread = unread.subarray(end);
     }
+  }
+  line.on('error', () => {});
+  line.on('data', (bytes) => {
+    try {
+      read(bytes);
+    } catch {
+      // Something else listens there.
+      line.destroy();
+    }
   });
-  line.write(GREETING);
-  return line;
+  line.write(greet(secret));
+  await new Promise((resolve) => line.once('close', resolve));
 }
