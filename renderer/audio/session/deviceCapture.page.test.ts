@@ -80,10 +80,20 @@ test('a chosen microphone is heard again when another was put in its place, as i
   const streams: MediaStream[] = await Promise.all(getUserMedia.mock.results.map(({ value }) => value));
   expect(streams.filter(({ active }) => active)).toHaveLength(1);
 
-  getUserMedia.mockRejectedValueOnce(new DOMException('Requested device not found', 'NotFoundError'));
-  replace();
-  await waitFor(() => session.getStatus().sourceSession.terminalReason === 'track-ended');
-  expect((await streams.at(-1)!).active).toBe(false);
+  const { selectedLiveInputDeviceId } = session.getStatus();
+  const hang = () => new Promise<never>(() => {});
+  const refuse = () => Promise.reject(new DOMException('Requested device not found', 'NotFoundError'));
+  for (const answer of [hang, refuse]) {
+    const replaced = await readTrack();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    getUserMedia.mockImplementationOnce(answer);
+    replace();
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
+    expect(replaced.readyState).toBe('ended');
+    expect(session.getStatus().sourceSession.terminalReason).toBe('track-ended');
+    await session.startLiveInputStream(selectedLiveInputDeviceId);
+  }
 });
 
 test('new processing reaches a running microphone, and leaves a line feed alone', async () => {

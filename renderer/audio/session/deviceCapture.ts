@@ -205,13 +205,14 @@ export function createDeviceCapture({
     replaced.add(lost);
     disconnectNode(lost.node);
     const isWanted = () => capture === lost;
-    try {
-      await openDevice(lost.deviceId, lost.deviceKind, source.read().sessionId, isWanted);
-    } catch {
+    const giveUp = () => {
       if (!isWanted()) return;
       stopStream(lost.stream);
       interrupt('track-ended');
-    }
+    };
+    const timer = setTimeout(giveUp, OPENING_PATIENCE_MS);
+    await openDevice(lost.deviceId, lost.deviceKind, source.read().sessionId, isWanted).catch(giveUp);
+    clearTimeout(timer);
   }
 
   async function findDevice(deviceId: string | null, deviceLabel: string | null): Promise<string | null> {
