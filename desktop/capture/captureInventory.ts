@@ -31,7 +31,7 @@ export interface NativeCaptureProcess {
 /** An application as it runs now, with the processes that are captured for it. */
 export interface RunningApplication extends Omit<CaptureApplication, 'applicationToken'> {
   readonly processes: readonly NativeCaptureProcess[];
-  /** It lasts from the start of the application to its end, whatever else comes and goes. */
+  /** The process that the others belong to. On Windows it changes with the window. */
   readonly root: NativeCaptureProcess;
 }
 

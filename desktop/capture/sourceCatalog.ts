@@ -160,9 +160,17 @@ export function createAudioCaptureSourceCatalog({
     // One that is only quiet may be missing from the inventory.
     const hasEnded = (copy: NativeCaptureProcess) =>
       inventory.has(copy.pid) ? !isSameRun(copy, inventory.get(copy.pid)!) : !isAlive(copy.pid);
+    const isListed = (copy: NativeCaptureProcess) => applications.some(({ root }) => isSameRun(copy, root));
+    const isBelow = (process: NativeCaptureProcess, top: NativeCaptureProcess) =>
+      listAncestors(process, inventory).some((above) => isSameRun(above, top));
+    // While its window is closed, a program on Windows is known by that process of it which plays.
+    const isOfOneRun = (copy: NativeCaptureProcess, root: NativeCaptureProcess) =>
+      !isListed(copy) && (isBelow(copy, root) || isBelow(root, copy));
     function findFormerToken(root: NativeCaptureProcess) {
       if (started.filter((other) => isSameProgram(other.root, root)).length > 1) return undefined;
-      return known.findLast(([, copy]) => isSameProgram(copy, root) && hasEnded(copy))?.[0];
+      const isFormer = (copy: NativeCaptureProcess) =>
+        isSameProgram(copy, root) && (hasEnded(copy) || isOfOneRun(copy, root));
+      return known.findLast(([, copy]) => isFormer(copy))?.[0];
     }
     const running = new Map<string, RunningApplication>();
     for (const application of applications) {
