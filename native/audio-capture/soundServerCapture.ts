@@ -4,7 +4,9 @@ import { createStreamMixer, SAMPLE_RATE } from './streamMixer';
 import { startTiedProcess, type TiedProcess } from './tiedProcess';
 
 const MIX_INTERVAL_MS = 10;
-const RECORD = ['--raw', '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=10'];
+const FORMAT = ['--raw', '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=10'];
+/** After the end of its stream, PipeWire would else let a recorder go on with the microphone. */
+const RECORD = [...FORMAT, '--property=node.dont-reconnect=true'];
 
 /** Captures every stream that the target plays, each by a recorder of its own, for as long as it is there. */
 export function createSoundServerCapture(
