@@ -66,26 +66,27 @@ export async function openSoundServer(kind: ServerKind = 'pulseaudio') {
   const run = (program: string, ...args: readonly string[]) =>
     own(spawn(program, args, { env: { ...env, PULSE_SERVER: '' }, stdio: 'ignore' }));
 
-  async function startPipeWire(): Promise<ChildProcess> {
-    run('dbus-daemon', '--session', '--nofork', `--address=${bus}`);
-    run('pipewire');
-    while (!['bus', 'pipewire-0'].every((name) => existsSync(join(folder, name))))
+  async function startPipeWire(): Promise<readonly ChildProcess[]> {
+    const sockets = ['bus', 'pipewire-0'].map((name) => join(folder, name));
+    for (const left of sockets) rmSync(left, { force: true });
+    const others = [run('dbus-daemon', '--session', '--nofork', `--address=${bus}`), run('pipewire')];
+    while (!sockets.every((path) => existsSync(path)))
       await new Promise((resolve) => setTimeout(resolve, 50));
-    run('wireplumber');
-    return run('pipewire-pulse');
+    return [run('pipewire-pulse'), run('wireplumber'), ...others];
   }
 
-  async function start(): Promise<ChildProcess> {
+  /** All that serves, together. */
+  async function start(): Promise<readonly ChildProcess[]> {
     const line = `module-native-protocol-unix socket=${socket}`;
     const args = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no', '-L', line];
-    const started = kind === 'pipewire' ? await startPipeWire() : run('pulseaudio', ...args);
+    const started = kind === 'pipewire' ? await startPipeWire() : [run('pulseaudio', ...args)];
     while (spawnSync('pactl', ['info'], { env, stdio: 'ignore' }).status !== 0) {
-      if (started.exitCode !== null) throw new Error('The sound server could not be started.');
+      if (started[0]!.exitCode !== null) throw new Error('The sound server could not be started.');
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return started;
   }
-  let server = await start();
+  let servers = await start();
   const plugOutput = () => plug('out', 'module-null-sink', 'sink_name=out', `rate=${RATE}`);
   plugOutput();
 
@@ -149,12 +150,14 @@ export async function openSoundServer(kind: ServerKind = 'pulseaudio') {
       devices.delete(name);
     },
     async stop() {
-      server.kill('SIGKILL');
-      await once(server, 'exit');
+      const running = servers.filter((server) => children.has(server));
+      const ends = running.map((server) => once(server, 'exit'));
+      for (const server of running) server.kill('SIGKILL');
+      await Promise.all(ends);
     },
     /** After it was stopped, with the same devices. */
     async startAgain() {
-      server = await start();
+      servers = await start();
       for (const [name, { module }] of [...devices]) plug(name, ...module);
     },
     close() {
