@@ -61,11 +61,12 @@ export function createSoundServerWatch() {
   const listeners = new Set<(news: SoundServerNews) => void>();
 
   async function follow(path: string) {
-    /** A server that has been there from the start is no news. */
     let wasGone = false;
-    const tell = (news: SoundServerNews) => {
-      if (wasGone || news.kind !== 'welcome') for (const listener of listeners) listener(news);
-    };
+    function tell(news: SoundServerNews) {
+      // Browsers have found the first server by themselves, but not what has been plugged in since.
+      const isFirst = news.kind === 'welcome' && !wasGone;
+      for (const listener of listeners) listener(isFirst ? { kind: 'inputs-changed' } : news);
+    }
     for (; ; await sleep(SEARCH_INTERVAL_MS, undefined, { ref: false })) {
       await followSoundServer(path, tell);
       wasGone = true;
