@@ -3,6 +3,7 @@ import { isRecord } from '#engine';
 import {
   AUTHORITATIVE_RENDER_HOST_RUNTIME_MODE,
   createDefaultOutputConfig,
+  createNewsLimiter,
   DEFAULT_PROGRAM_OUTPUT_SELECTION,
   type MirrorObserver,
   normalizeProgramOutputSelection,
@@ -93,7 +94,8 @@ const LOST_AFTER_MS: Readonly<Record<DisplayLoss, number>> = {
   'operator-window': 1000,
 };
 
-const TELL_MS = 250;
+/** A controller changes what the window tells hundreds of times a second, and each status goes to every window. */
+const DIAGNOSTICS_PERIOD_MS = 250;
 
 /** Stands for an export that isn't there. */
 const NO_STRUCTURE_EXPORT: CreateStructureExport = ({ initialConfig, publishStatus }) => {
@@ -130,7 +132,6 @@ export function createParentOutputRuntime({
     readonly reason: DisplayLoss;
   } | null = null;
   let withdrawal: NodeJS.Timeout | undefined;
-  let telling: NodeJS.Timeout | undefined;
   let disposing = false;
   let pendingRecoveries = 0;
   let newestDispatch: object | null = null;
@@ -152,6 +153,10 @@ export function createParentOutputRuntime({
       },
     }),
     onStatusChange,
+  });
+  const diagnosticsNews = createNewsLimiter({
+    periodMs: DIAGNOSTICS_PERIOD_MS,
+    send: () => void store.republish(),
   });
   const topology = createDirectDisplayTopologyRuntime({ displays, onDisplaysChange: handleDisplaysChange });
   const structureExport: StructureExport = (createStructureExport ?? NO_STRUCTURE_EXPORT)({
@@ -339,12 +344,7 @@ export function createParentOutputRuntime({
       if (!isRecord(snapshot)) return;
       const before = rendererDiagnostics;
       rendererDiagnostics = { ...before, ...snapshot };
-      if (isDeepStrictEqual(rendererDiagnostics, before)) return;
-      // A controller changes them hundreds of times a second, and each status goes to every window.
-      telling ??= setTimeout(() => {
-        telling = undefined;
-        store.republish();
-      }, TELL_MS);
+      if (!isDeepStrictEqual(rendererDiagnostics, before)) diagnosticsNews.note();
     },
     restartOutput: () => recoverWith(proxy.restart),
     recoverAfterSystemResume: () => recoverWith(proxy.recoverAfterSystemResume),
@@ -357,7 +357,7 @@ export function createParentOutputRuntime({
       disposing = true;
       topology.dispose();
       clearTimeout(withdrawal);
-      clearTimeout(telling);
+      diagnosticsNews.dispose();
       publishUpdateWorkSafe();
       stopHearingSafety();
       const [ended] = await Promise.allSettled([proxy.dispose(), pipeline.dispose()]);
