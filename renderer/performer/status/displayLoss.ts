@@ -20,7 +20,7 @@ function findDisplayLoss(status: OutputStatus | null): DisplayLossReason | null 
 export function createDisplayLossReader() {
   let show: number | null = null;
   /** The displays that have been there since. The lost one may come back under another number. */
-  let left: readonly number[] | null = null;
+  let remaining: readonly number[] | null = null;
   return (
     status: OutputStatus | null,
     liveRequestId: number | null,
@@ -28,9 +28,9 @@ export function createDisplayLossReader() {
   ): DisplayLoss | null => {
     const loss = findDisplayLoss(status);
     const available = availableDisplays.map(({ id }) => id);
-    left = loss && (left ?? available).filter((id) => available.includes(id));
+    remaining = loss && (remaining ?? available).filter((id) => available.includes(id));
     show = loss && (show ?? liveRequestId);
     if (liveRequestId === null || show !== liveRequestId) return null;
-    return available.every((id) => left?.includes(id)) ? loss : 'display-back';
+    return available.every((id) => remaining?.includes(id)) ? loss : 'display-back';
   };
 }
