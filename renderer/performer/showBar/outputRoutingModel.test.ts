@@ -7,6 +7,7 @@ import {
   describeOutputRouting,
   describeOutputSlot,
   describeProgramSize,
+  describeRestingOutput,
   describeRunningOutput,
   type OutputRoutingInput,
 } from './outputRoutingModel';
@@ -180,6 +181,9 @@ test.each([
 ] as const)('an output that has run is live until it has been "%s" for a while', (positionState, lasting) => {
   const { activeDestination } = route(to('syphon'));
   const entry = { ...activeDestination!, positionState, positionStateLabel: 'Fault' };
-  const label = (isLasting: boolean) => describeRunningOutput(entry, isLasting).positionStateLabel;
-  expect([label(false), label(true)]).toEqual(['Live', lasting]);
+  const shown = [false, true].map((isLasting) => describeRunningOutput(entry, isLasting));
+  const labels = (entries: typeof shown) => entries.map(({ positionStateLabel }) => positionStateLabel);
+  expect(labels(shown)).toEqual(['Live', lasting]);
+  // Between two shows it only waits.
+  expect(labels(shown.map(describeRestingOutput))).toEqual(['Standby', lasting]);
 });

@@ -164,7 +164,7 @@ export function describeRunningOutput(
 
 /** What works while no show is on air isn't live: it waits for one. */
 export const describeRestingOutput = (entry: OutputDestinationEntry): OutputDestinationEntry =>
-  entry.positionStateLabel === 'Live' ? { ...entry, positionStateLabel: 'Standby' } : entry;
+  entry.positionState === 'live' ? { ...entry, positionStateLabel: 'Standby' } : entry;
 
 export type OutputLamp = 'live' | 'pending' | 'stalled' | 'fault' | 'off';
 

@@ -48,8 +48,8 @@ export function useOutputRouting(controller: DesktopOutputController, isOnAir: b
   );
   const { destinations, confirmed, isPending, canTurnOff } = routing;
   const runningDestination = useRunningOutput(routing.activeDestination, isPending);
-  const activeDestination =
-    runningDestination && !isOnAir ? describeRestingOutput(runningDestination) : runningDestination;
+  const describe = (entry: OutputDestinationEntry) => (isOnAir ? entry : describeRestingOutput(entry));
+  const activeDestination = runningDestination && describe(runningDestination);
 
   /** Shows at once what was asked for; what came of it, the output's status says. */
   async function request(target: ProgramOutputDestination, change: () => Promise<void>) {
@@ -71,7 +71,7 @@ export function useOutputRouting(controller: DesktopOutputController, isOnAir: b
 
   return {
     ...routing,
-    destinations: isOnAir ? destinations : destinations.map(describeRestingOutput),
+    destinations: destinations.map(describe),
     activeDestination,
     selectDestination,
     turnOff() {
