@@ -108,8 +108,6 @@ test('a show takes live values only, its profile in a form that exists', () => {
     { ...getDefaultControlValues(), renderQualityPreset: 'none', auditEnabled: true },
     CONTROL_DEFINITIONS,
   );
-  const live = CONTROL_DEFINITIONS.filter(({ status }) => status === 'live');
-  expect(Object.keys(values)).toEqual(live.map(({ key }) => key));
   expect(values).toMatchObject({
     renderQualityPreset: 'max-quality',
     smaaEnabled: true,

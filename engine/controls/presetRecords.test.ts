@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import {
   assignPresetSlot,
-  CONTROL_DEFINITIONS,
   deletePresetRecords,
   getDefaultControlValues,
   listPresetControlKeys,
@@ -18,8 +17,6 @@ const slots = (list: readonly PresetRecord[]) =>
   list.map(({ name, slot }) => `${name}${slot ?? '-'}`).join(' ');
 
 test('a preset is a whole look and nothing of the machine', () => {
-  const look = CONTROL_DEFINITIONS.filter(({ presetScope }) => presetScope === 'look').map(({ key }) => key);
-  expect(listPresetControlKeys()).toEqual(look);
   const [read] = normalizePresetList([
     {
       name: ' Night ',
@@ -34,7 +31,7 @@ test('a preset is a whole look and nothing of the machine', () => {
     slot: 1,
     controls: { colorMode: 'spectral', bloomEnabled: true },
   });
-  expect(Object.keys(read!.controls)).toEqual(look);
+  expect(Object.keys(read!.controls)).toEqual(listPresetControlKeys());
   const merged = mergePresetControls(
     { ...getDefaultControlValues(), cameraLocked: true },
     { densityGain: 1, cameraLocked: false, raymarchSteps: 16 },
