@@ -7,8 +7,8 @@ import { sha256, signingInput } from './metadataSignatures';
 import type { NativePageRelease } from './nativeCatalog';
 import { type NativeTargetDescriptor, nativeTargetId } from './nativeTarget';
 
-// The maker's side of a release: what `tools/release.mjs` writes, and what an installed application then proves. The
-// tool loads this module alone, since each takes seconds.
+// The maker's side of a release: what `tools/release.mjs` writes, and what an installed application then proves. All that
+// the tool needs comes from here, since each module that it loads by itself takes seconds.
 export { KEY_ID } from '../releaseSettings';
 export { catalogFolder } from './metadataFields';
 export { verifyMetadata } from './metadataSignatures';

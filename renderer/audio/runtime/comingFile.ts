@@ -15,7 +15,7 @@ export function createComingFile(core: AudioRuntimeCore) {
   }
 
   return {
-    isThere: () => current !== null,
+    isComing: () => current !== null,
     decide(isToPlay: boolean): void {
       if (current) current.isToPlay = isToPlay;
       core.update({ isPlayExpected: isToPlay });

@@ -228,7 +228,7 @@ export function createFilePlaylist({
   }
 
   async function handlePlayPause(): Promise<void> {
-    if (!comingFile.isThere()) return control(session.playPauseAudio);
+    if (!comingFile.isComing()) return control(session.playPauseAudio);
     const isToPlay = !(core.read().isPlayExpected || session.getStatus().isPlaying);
     comingFile.decide(isToPlay);
     return control(isToPlay ? session.playAudio : session.pauseAudio);
