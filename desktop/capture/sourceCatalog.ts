@@ -86,7 +86,7 @@ export function createAudioCaptureSourceCatalog({
 }: CaptureSourceCatalogOptions) {
   if (!isProcessId(mainPid)) throw createCaptureError('invalid-owner');
   const folders = { homeDir, windowsDir };
-  /** The copy of an application that each token stands for, by its first process. What was heard last stands last. */
+  /** The copy of an application that each token stands for, by its root. What was heard last stands last. */
   let copies = new Map<string, NativeCaptureProcess>();
   let refreshes = 0;
   let resets = 0;
