@@ -49,7 +49,7 @@ export function connectParameterAutomation({
       newMappings = [...newMappings, mapping];
       const mappings = [...storedMappings, ...newMappings];
       const change = { learnTargets: remainingLearnTargets, mappings };
-      // What can't be stored is not there in the settings, and the panel shows those.
+      // A mapping that could not be stored holds until Tessel ends: the status brings it.
       const reply = await operations.configure({ midi: change }).catch(() => null);
       const isLast = mapping === newMappings.at(-1);
       newMappings = newMappings.filter((other) => other !== mapping);

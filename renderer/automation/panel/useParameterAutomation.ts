@@ -60,7 +60,7 @@ export function useParameterAutomation(): ParameterAutomationHandle {
       try {
         return await operations?.configure(change);
       } catch {
-        // The fields go on showing what is stored.
+        // What could not be stored holds until Tessel ends.
         return undefined;
       } finally {
         setPendingCount((count) => count - 1);
