@@ -2,6 +2,7 @@ import { type CSSProperties, type RefObject, useEffect, useId, useMemo, useRef, 
 import type { ControlValues } from '#engine';
 import { useDismiss } from '../../page/useDismiss';
 import { lacksGpu } from '../../visualizer/gpu/softwareAdapter';
+import { SLOW_GPU_TARGET_FPS } from '../../visualizer/loop/slowGpuGovernor';
 import { dispatchUiInteraction, UI_INTERACTION_SOURCES } from '../../visualizer/loop/uiInteraction';
 import { ControlGroup } from './ControlGroup';
 import type { ControlRowsContext, ControlStatusNotes } from './ControlRow';
@@ -51,7 +52,7 @@ function filterGroups(groups: readonly ControlFolderGroup[], query: string) {
 /** Where the processor draws, no profile can keep what it promises. */
 const describeHelp = ({ key, title }: PanelControl) =>
   key === 'renderQualityPreset' && lacksGpu()
-    ? 'There is no GPU here: with every profile, the picture is as fine as 24 FPS allow.'
+    ? `There is no GPU here: with every profile, the picture is as fine as ${SLOW_GPU_TARGET_FPS} FPS allow.`
     : title;
 
 /** The settings panel at the window's edge: presets, every control in its folder, help, and ways out. */

@@ -65,8 +65,9 @@ const FEWEST_PIXELS = { pixels: 140_000, blocks: 500_000 };
 /** In any size a picture may be drawn at this share. */
 const SMALLEST_START = 0.45;
 
-const TARGET_FPS = 24;
-const TARGET_FRAME_TIME_MS = 1000 / TARGET_FPS;
+/** What the picture is made cheaper for. */
+export const SLOW_GPU_TARGET_FPS = 24;
+const TARGET_FRAME_TIME_MS = 1000 / SLOW_GPU_TARGET_FPS;
 /** About a second: a busy machine delays single frames, and only a lasting lack of time should show. */
 const TUNING: LadderTuning = {
   targetFrameTimeMs: TARGET_FRAME_TIME_MS,
@@ -229,7 +230,7 @@ export function createSlowGpuGovernor(): SlowGpuGovernor {
       return reason;
     },
     get targetFps() {
-      return reason === null ? null : TARGET_FPS;
+      return reason === null ? null : SLOW_GPU_TARGET_FPS;
     },
     update(frame) {
       const { diagnostics, isSoftwareRenderer, stepBudget, fullPixels, counts = true } = frame;
