@@ -8,13 +8,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { basename, join, relative } from 'node:path';
 import { holdFolder, isFolderHeld } from '../shell/chromium/application/heldFolder.mjs';
 import { removeSync } from '../shell/chromium/removeSync.mjs';
-import { ensureFolder, ensurePackages, failToWrite, findFiles, listFiles, ROOT } from './prepare.mjs';
+import { ensureFolder, ensurePackages, fail, failToWrite, findFiles, listFiles, ROOT } from './prepare.mjs';
 
 const DIST = join(ROOT, 'dist');
 
 /** Where OneDrive keeps the source, some versions of Windows list everything as links. */
 const isFolder = (entry, path) =>
-  entry.isDirectory() || (entry.isSymbolicLink() && statSync(path).isDirectory());
+  entry.isDirectory() || (entry.isSymbolicLink() && statSync(path, { throwIfNoEntry: false })?.isDirectory());
 
 /** Tells which files of a build have to be there, and how large. */
 const FILE_LIST = '.files';
@@ -67,9 +67,10 @@ function fingerprint(rooms) {
     const content = readFileSync(path);
     hash.update(`${relative(ROOT, path)} ${content.length}\n`).update(content);
   };
+  // Editors and systems leave hidden files, among them links that lead nowhere.
   for (const room of rooms)
     for (const path of findFiles(join(ROOT, room), isFolder))
-      if (!/\.(test|bench)\.tsx?$/.test(path)) add(path);
+      if (!/^\.|\.(test|bench)\.tsx?$/.test(basename(path))) add(path);
   for (const file of ['package.json', 'package-lock.json', 'tools/build.mjs', 'tools/bundle.mjs'])
     add(join(ROOT, file));
   return hash.digest('hex').slice(0, 16);
@@ -132,7 +133,7 @@ export async function build({ withTests = false } = {}) {
   const [code] = await once(spawn(process.execPath, order, { stdio: 'inherit' }), 'exit');
   if (code !== 0) {
     removeSync(folder);
-    throw new Error('Tessel could not be built.');
+    throw new Error('the bundler says why above.');
   }
   write(() => writeFileSync(join(folder, FILE_LIST), listBuilt(folder)));
   try {
@@ -152,5 +153,5 @@ export const forgetBuild = (folder) => removeSync(join(folder, FILE_LIST));
 
 if (process.argv[1] === join(ROOT, 'tools/build.mjs')) {
   await ensurePackages();
-  await build().catch(() => process.exit(1));
+  await build().catch((error) => fail(`Tessel could not be built: ${error.message}`));
 }

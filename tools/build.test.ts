@@ -102,6 +102,8 @@ test('what has changed is built, whatever dates and listings say, and only that'
   const first = build();
   renameSync(join(first, 'desktop'), join(folder, 'built'));
   symlinkSync(join(folder, 'built'), join(first, 'desktop'), 'junction');
+  // As an editor leaves beside what is being changed.
+  symlinkSync('nowhere', join(folder, 'engine/.#index.ts'), 'junction');
   expect(build()).toBe(first);
 
   const { atime, mtime } = statSync(join(elsewhere, 'deep.ts'));

@@ -190,9 +190,8 @@ async function bundle(folder, withTests) {
 if (process.argv[1] === join(ROOT, 'tools/bundle.mjs')) {
   const [folder, withTests] = process.argv.slice(2);
   if (!folder) fail('Name the folder to fill: node tools/bundle.mjs FOLDER');
-  await bundle(resolve(folder), withTests === '--with-tests').catch((error) => {
+  await bundle(resolve(folder), withTests === '--with-tests').catch((error) =>
     // The bundler adds where in itself it noticed, which says nothing to anybody here.
-    console.error(`Tessel could not be built: ${error.message.split('\n\nStack backtrace')[0]}`);
-    process.exit(1);
-  });
+    fail(error.message.split('\n\nStack backtrace')[0]),
+  );
 }

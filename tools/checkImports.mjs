@@ -97,7 +97,8 @@ function listSources() {
       const path = `${folder}/${entry.name}`;
       if (entry.isDirectory()) {
         if (entry.name !== 'node_modules') walk(path);
-      } else if (/\.(?:tsx?|mjs)$/.test(path)) sources.set(path, readFileSync(join(ROOT, path), 'utf8'));
+      } else if (/^[^.].*\.(?:tsx?|mjs)$/.test(entry.name))
+        sources.set(path, readFileSync(join(ROOT, path), 'utf8'));
     }
   };
   for (const room of ['engine', 'shared', 'renderer', 'desktop', 'shell', 'native', 'tools', 'tests'])

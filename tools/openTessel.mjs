@@ -6,7 +6,8 @@ import { doubtPackages, ensureBrowser, ensurePackages } from './prepare.mjs';
 await ensurePackages();
 const TESSEL_BROWSER = ensureBrowser();
 const { build, forgetBuild } = await import('./build.mjs');
-const folder = await build().catch(() => {
+const folder = await build().catch((error) => {
+  console.error(`Tessel could not be built: ${error.message}`);
   doubtPackages();
   process.exit(1);
 });
