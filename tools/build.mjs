@@ -17,7 +17,7 @@ const isFolder = (entry, path) =>
   entry.isDirectory() || (entry.isSymbolicLink() && statSync(path, { throwIfNoEntry: false })?.isDirectory());
 
 /** Tells which files of a build have to be there, and how large. */
-const FILE_LIST = '.files';
+export const FILE_LIST = '.files';
 const listBuilt = (folder) => listFiles(folder, isFolder).replace(/^\d+ \.files\n/m, '');
 
 /** Power cuts empty files, and virus scanners take some away: such a build would fail at every start. */
