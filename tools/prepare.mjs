@@ -16,7 +16,7 @@ import {
 import { delimiter, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { takeTurn } from '../shell/chromium/application/heldFolder.mjs';
-import { findBrowser } from '../shell/chromium/findBrowser.mjs';
+import { findBrowser, MISSING_BROWSER } from '../shell/chromium/findBrowser.mjs';
 import { ensureNode } from './ensureNode.mjs';
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -232,9 +232,7 @@ export function ensureBrowser() {
   if (found) return found;
   if (process.env.TESSEL_BROWSER)
     fail(`TESSEL_BROWSER names no program that can be started: ${process.env.TESSEL_BROWSER}`);
-  return fail(
-    'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.',
-  );
+  return fail(MISSING_BROWSER);
 }
 
 /** Window tests on Linux run on a virtual display of their own, and tests of sound with a sound server of their own. */

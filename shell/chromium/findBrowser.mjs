@@ -57,6 +57,9 @@ function findProgram(program, env) {
   );
 }
 
+export const MISSING_BROWSER =
+  'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
+
 /** Ubuntu's Chromium is a snap; its other name there is a script that calls it. */
 function isSnap(path) {
   const command = '/snap/bin/chromium';

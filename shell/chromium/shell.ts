@@ -19,7 +19,7 @@ import { createBrowsers } from './browser/browsers';
 import { createProfileHeritage } from './browser/profileHeritage';
 import { createSoundServerWatch } from './browser/soundServer';
 import { compositingFlags, hasGpu, webGpuFlags } from './browserFlags.mjs';
-import { browserDataFolders, findBrowser } from './findBrowser.mjs';
+import { browserDataFolders, findBrowser, MISSING_BROWSER } from './findBrowser.mjs';
 import { pageFilesFolder } from './frames/frameFolder';
 import { createFrameSharing } from './frames/sharedTextures';
 import { createMenuActions } from './menu/menuActions';
@@ -51,9 +51,6 @@ import { listProcesses } from './services/processes';
 import { showItemInFolder } from './services/showItemInFolder';
 import { startUtility } from './utility/utilityProcess';
 import { createLiveWindow, type LiveWindow } from './windows/appWindow';
-
-const MISSING_BROWSER =
-  'Tessel needs an installed Chromium, Chrome or Edge: install one, or name it in TESSEL_BROWSER.';
 
 /** A shell whose windows are drawn by the browser that is installed on this machine. */
 export function createShell({ pagesFolder, devServerUrl, helper }: ShellOptions): Shell {
