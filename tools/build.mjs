@@ -108,7 +108,8 @@ function removeEarlierBuilds() {
  */
 export async function build({ withTests = false } = {}) {
   const builds = join(DIST, 'builds', withTests ? 'tests' : 'application');
-  const name = fingerprint(withTests ? [...ROOMS, ...TEST_PROGRAMS] : ROOMS);
+  const rooms = withTests ? [...ROOMS, ...TEST_PROGRAMS] : ROOMS;
+  const name = fingerprint(rooms);
   const found =
     existsSync(builds) &&
     readdirSync(builds).find((other) => other.startsWith(name) && isWhole(join(builds, other)));
@@ -135,7 +136,8 @@ export async function build({ withTests = false } = {}) {
     removeSync(folder);
     throw new Error('the bundler says why above.');
   }
-  write(() => writeFileSync(join(folder, FILE_LIST), listBuilt(folder)));
+  // What was changed meanwhile may be in it: then it serves only this once.
+  if (fingerprint(rooms) === name) write(() => writeFileSync(join(folder, FILE_LIST), listBuilt(folder)));
   try {
     await removeOlderBuilds(builds, basename(folder));
     if (!withTests) removeEarlierBuilds();

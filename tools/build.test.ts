@@ -31,6 +31,7 @@ const [folder] = process.argv.slice(2);
 mkdirSync(folder + '/desktop');
 if (process.env.IS_CUT_SHORT) process.kill(process.ppid, 'SIGKILL') && process.exit();
 writeFileSync(folder + '/package.json', '{}');
+if (process.env.CHANGE) writeFileSync('engine/index.ts', process.env.CHANGE);
 `;
 let folder: string;
 const running = new Set<ChildProcess>();
@@ -57,7 +58,7 @@ const script = (module: string, code: string) => [
 
 function build(env = {}) {
   const code = 'process.stdout.write((await it.build()) + "\\n")';
-  const options = { env: { ...process.env, ...env }, encoding: 'utf8' } as const;
+  const options = { cwd: folder, env: { ...process.env, ...env }, encoding: 'utf8' } as const;
   const { stdout } = spawnSync(process.execPath, script('tools/build.mjs', code), options);
   return stdout.trim().split('\n').at(-1)!;
 }
@@ -110,6 +111,12 @@ test('what has changed is built, whatever dates and listings say, and only that'
   writeFileSync(join(elsewhere, 'deep.ts'), 'new');
   utimesSync(join(elsewhere, 'deep.ts'), atime, mtime);
   expect(build()).not.toBe(first);
+});
+
+test('what somebody changes while it is built is never taken for the source before', () => {
+  writeFileSync(join(folder, 'engine/index.ts'), 'before');
+  const mixed = build({ CHANGE: 'after' });
+  expect(update('before')).not.toBe(mixed);
 });
 
 test('a build that was cut short is never taken for one, and goes', () => {
