@@ -131,10 +131,10 @@ export async function build({ withTests = false } = {}) {
   };
   write(() => mkdirSync(folder, { recursive: true }));
   const order = [join(ROOT, 'tools/bundle.mjs'), folder, ...(withTests ? ['--with-tests'] : [])];
-  const [code] = await once(spawn(process.execPath, order, { stdio: 'inherit' }), 'exit');
+  const [code, signal] = await once(spawn(process.execPath, order, { stdio: 'inherit' }), 'exit');
   if (code !== 0) {
     removeSync(folder);
-    throw new Error('the bundler says why above.');
+    throw new Error(signal ? `${signal} has ended the bundler.` : 'the bundler says why above.');
   }
   // What was changed meanwhile may be in it: then it serves only this once.
   if (fingerprint(rooms) === name) write(() => writeFileSync(join(folder, FILE_LIST), listBuilt(folder)));
