@@ -155,12 +155,17 @@ export function createAnalysisRecorder(audioSession: PcmAnalysisSession) {
       return true;
     },
     /** What the newest worker was given. */
-    read: (): Promise<AnalysedAudio> =>
-      new Promise((resolve) => {
-        const worker = workers.at(-1)!;
-        worker.onmessage = ({ data }) => resolve(data);
-        worker.postMessage('read');
-      }),
+    async read(): Promise<AnalysedAudio> {
+      const worker = workers.at(-1)!;
+      for (;;) {
+        const analysed = await new Promise<AnalysedAudio>((resolve) => {
+          worker.onmessage = ({ data }) => resolve(data);
+          worker.postMessage('read');
+        });
+        // The page may hear of an end before a busy worker has had all that came before it.
+        if (events.at(-1)?.type !== 'ended' || analysed.events.at(-1)?.type === 'ended') return analysed;
+      }
+    },
     dispose(): void {
       release();
       for (const worker of workers) worker.terminate();
