@@ -47,7 +47,8 @@ test('a helper that has drawn the program is replaced sooner than one that never
         signalCode: 'SIGKILL',
         readOutputTail: async () => ({ stdout: '', stderr: '' }),
       });
-      await vi.advanceTimersToNextTimerAsync();
+      // What another test has left running in this process may have set timers, too.
+      for (let timers = 0; child === null && timers < 100; timers++) await vi.advanceTimersToNextTimerAsync();
       expect(child).not.toBeNull();
     }
     return Date.now() - beganAt;
