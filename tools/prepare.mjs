@@ -244,7 +244,7 @@ export function ensureWindowTools() {
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     'pulseaudio-utils': 'parec',
-    dbus: 'dbus-send',
+    dbus: 'dbus-daemon',
     'gnome-keyring': 'gnome-keyring-daemon',
     openssl: 'openssl',
   };
