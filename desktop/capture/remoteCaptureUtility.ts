@@ -4,7 +4,7 @@ import { isPositiveProtocolInteger, isRecord } from '#engine';
 import { type CaptureUtilityCommand, type CaptureUtilityEvent, createCaptureError } from '#shared';
 import type { Port } from '#shell';
 import type { CaptureUtilityHandle } from './captureUtilityHandle';
-import { isAlive } from './isAlive';
+import { isStillOurs } from './isStillOurs';
 
 const EXIT_POLL_MS = 100;
 const MAX_TOKEN_LENGTH = 256;
@@ -64,7 +64,7 @@ export function createRemoteAudioCaptureUtility({
     events.emit('message', { version: 1, leaseId, type: 'event', event });
     poll = setInterval(() => {
       // A utility that was never heard of ends with its helper.
-      if (pid === undefined ? !isHelperAlive() : !isAlive(pid)) end();
+      if (pid === undefined ? !isHelperAlive() : !isStillOurs(pid)) end();
     }, EXIT_POLL_MS);
   }
 

@@ -14,7 +14,7 @@ import {
   readGroupKey,
   readInventory,
 } from './captureInventory';
-import { isAlive } from './isAlive';
+import { isStillOurs } from './isStillOurs';
 
 const MAX_OWNED_PROCESSES = 16384;
 const MAX_DISCOVERIES = 4;
@@ -159,7 +159,7 @@ export function createAudioCaptureSourceCatalog({
     const started = applications.filter(({ root }) => !findToken(root));
     // One that is only quiet may be missing from the inventory.
     const hasEnded = (copy: NativeCaptureProcess) =>
-      inventory.has(copy.pid) ? !isSameRun(copy, inventory.get(copy.pid)!) : !isAlive(copy.pid);
+      inventory.has(copy.pid) ? !isSameRun(copy, inventory.get(copy.pid)!) : !isStillOurs(copy.pid);
     const isListed = (copy: NativeCaptureProcess) => applications.some(({ root }) => isSameRun(copy, root));
     const isBelow = (process: NativeCaptureProcess, top: NativeCaptureProcess) =>
       listAncestors(process, inventory).some((above) => isSameRun(above, top));
